@@ -166,7 +166,9 @@ export function withListedSessions(
   const expired = state.sessions.filter(
     (session) => isExpired(state, session) && !items.some((item) => replacesSession(item, session)),
   )
-  const sessions = [...items.map((item) => findExisting(state, item)), ...expired]
+  const sessions = items.map((item) => findExisting(state, item))
+  // They keep their places: another order would recreate the workspace, even while the user is writing.
+  for (const session of expired) sessions.splice(state.sessions.indexOf(session), 0, session)
   // After a new sign-in from another tab, the same mailbox has another connection. Another user's mailbox must not
   // replace this one, even if it has the same connection.
   const updated = sessions.find((session) => state.active && sameMailboxIdentity(session, state.active))

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import { initialState, withOpenedSession } from './connection-state.ts'
+import { initialState, withHealthNotice, withListedSessions, withOpenedSession } from './connection-state.ts'
 import { currentSource, loadAllInboxes, workspaceKey } from './live-sources.ts'
 
 beforeAll(loadAllInboxes)
@@ -42,4 +42,14 @@ test('adds a newly shared mailbox to the combined inboxes without recreating the
     return workspaceKey(state, source)
   })
   expect(keys[0]).toBe(keys[1])
+})
+
+test('if the sign-in to one of the combined inboxes ends, its mail is closed, but not what the user is writing', () => {
+  const [cy, ben] = [session('cy', ['cy']), session('ben', ['ben'])]
+  const initial = { ...withOpenedSession(withOpenedSession(initialState(null, []), cy), ben), allInboxes: true }
+  const source = currentSource(initial)!
+  const ended = withListedSessions(withHealthNotice(initial, { connectionId: 'cy' }), [ben])
+  const newSource = currentSource(ended)!
+  expect(newSource).not.toBe(source)
+  expect(workspaceKey(ended, newSource)).toBe(workspaceKey(initial, source))
 })

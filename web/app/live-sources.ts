@@ -2,11 +2,11 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
 import { joinNames } from './connection-labels.ts'
-import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
+import { type ConnectionState, connectionList, isExpired, showsAllInboxes } from './connection-state.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 
-let unified: { parts: LiveSource[]; source: LiveSource } | undefined
+let unified: { parts: LiveSource[]; expiredCount: number; source: LiveSource } | undefined
 let createUnifiedSource: typeof import('../api/unified-source.ts').createUnifiedSource | undefined
 
 /**
@@ -33,7 +33,8 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
     peersOf(session).filter(({ source }) => !findOwner(sessions, session, source.accountId)),
   )
   const mainSource = owner ? sourceOf(owner, accountId) : sourceOf(active, active.primaryAccountId)
-  return unifiedSource(mainSource, uniquePeers)
+  const expiredCount = sessions.filter((session) => isExpired(state, session)).length
+  return unifiedSource(mainSource, uniquePeers, expiredCount)
 }
 
 /** Returns the source of the mailbox whose unsaved work is waiting for a new sign-in. */
@@ -60,10 +61,17 @@ export function workspaceKey(state: ConnectionState, source: LiveSource): string
   return JSON.stringify([source.unified.defaultSource.draftScope, signIns])
 }
 
-function unifiedSource(mainSource: LiveSource, peers: Peer[]): LiveSource {
+/**
+ * Returns a new source if a sign-in has ended, for example in another tab. Otherwise, mail of that mailbox would stay
+ * visible.
+ */
+function unifiedSource(mainSource: LiveSource, peers: Peer[], expiredCount: number): LiveSource {
   const parts = [mainSource, ...peers.map(({ source }) => source)]
-  const isSame = unified?.parts.length === parts.length && parts.every((part, index) => part === unified?.parts[index])
-  if (!unified || !isSame) unified = { parts, source: createUnifiedSource!(peers, mainSource.draftScope) }
+  const isSame =
+    unified?.expiredCount === expiredCount &&
+    unified.parts.length === parts.length &&
+    parts.every((part, index) => part === unified?.parts[index])
+  if (!unified || !isSame) unified = { parts, expiredCount, source: createUnifiedSource!(peers, mainSource.draftScope) }
   return unified.source
 }
 
