@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { TestClient } from '../mailserver/test-client.ts'
 import { messageSource, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
@@ -142,7 +143,9 @@ test('senders get one automatic reply until its text changes', async ({ page }) 
   expect(replyCount()).toBe(2)
 })
 
-test('after a vacation, the page offers to reactivate the mail rules', async ({ page }) => {
+test('after a vacation, the page offers to reactivate the mail rules, but never turns off a new reply', async ({
+  page,
+}) => {
   const dora = mail.account('dora@tavro.test')
   const rules = dora.saveScript({ name: 'Mine', source: Buffer.from('keep;') })
   dora.activateScript(rules.id)
@@ -157,8 +160,19 @@ test('after a vacation, the page offers to reactivate the mail rules', async ({ 
   await expect(dialog.getByText('Automatic reply settings saved.')).toBeVisible()
   await dialog.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Close settings' }).click()
+  const activeScript = () => dora.sieveScripts.all().find(({ isActive }) => isActive)?.name
+  const otherDevice = new TestClient(mail, dora.login, dora.password)
+  const changeEnd = (toDate: string | null) =>
+    otherDevice.call('VacationResponse/set', { update: { singleton: { toDate } } })
   await expect(page.getByText('Your mail rules “Mine” have been off since your automatic reply.')).toBeVisible()
+  await changeEnd(null)
+  await page.getByRole('button', { name: 'Activate again' }).click()
+  await expect(page.getByText('were changed on another device')).toBeVisible()
+  expect(activeScript()).toBe('vacation')
+
+  await changeEnd('2026-01-02T08:00:00Z')
+  await page.reload()
   await page.getByRole('button', { name: 'Activate again' }).click()
   await expect(page.getByText('Your mail rules are active again.')).toBeVisible()
-  expect(dora.sieveScripts.all().find(({ isActive }) => isActive)?.name).toBe('Mine')
+  expect(activeScript()).toBe('Mine')
 })

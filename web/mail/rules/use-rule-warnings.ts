@@ -93,7 +93,11 @@ async function resave(rules: RuleMembers, id: string): Promise<void> {
 }
 
 async function activate(rules: RuleMembers, id: string): Promise<void> {
-  const { revision } = await rules.load()
+  const { revision, items } = await rules.load()
+  // The warning may be an hour old. Only one script can be active, so this would turn off a new automatic reply.
+  const isActive = items.some((item) => item.id === id && item.isActive)
+  if (!isActive && (await rules.warning())?.id !== id)
+    throw new Error('Your automatic reply or your mail rules were changed on another device.')
   await rules.save({ operationId: randomUuid(), revision, confirm: true, kind: 'activate', id })
 }
 
