@@ -135,6 +135,8 @@ test('a new contact is created once if the response is lost, and can be changed,
   await editor.getByLabel('Contact display name').fill('Zoë Quist')
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(editor.getByRole('alert')).toContainText('could not connect')
+  // Other details could not be saved, because the contact already exists.
+  await expect(editor.getByLabel('Contact display name')).toBeDisabled()
   await editor.getByRole('button', { name: 'Save contact' }).click()
   await expect(details.getByRole('heading', { name: 'Zoë Quist' })).toBeVisible()
 

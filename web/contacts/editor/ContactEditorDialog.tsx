@@ -1,5 +1,6 @@
 import { type FormEvent, useEffect, useId, useState } from 'react'
-import type { ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
+import type { ContactAction, ContactActionResult, ContactEditorView } from '../../../shared/contacts/contacts.ts'
+import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -93,6 +94,10 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
   const [isDeleting, setIsDeleting] = useState(false)
   const preparing = useTask()
   const { busy, error, run } = useTask()
+  const [creation] = useState(
+    () => new UnconfirmedWrite<ContactAction, ContactActionResult>(isClientErrorExcept('CONTACT_UNCERTAIN')),
+  )
+  const isUnconfirmed = creation.request !== undefined
   const { values, changed } = form
   const isGroup = values.contactKind === 'group'
   const kindLabel = kindLabelOf(values.contactKind)
@@ -110,9 +115,16 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
     onSuccess(result.id)
   }
   const editedCard = isNew ? { uid: card.uid } : { id: card.id, revision: card.revision }
+  const write: typeof source.save = (account, action) =>
+    isNew ? creation.send(action, (request) => source.save(account, request)) : source.save(account, action)
   const save = () =>
     runAction(
-      () => saveEdits(source, accountId, { card: editedCard, shown: form.initialValues, typed: values }),
+      () =>
+        saveEdits({ save: write, editor: source.editor }, accountId, {
+          card: editedCard,
+          shown: form.initialValues,
+          typed: values,
+        }),
       (id) => contacts.handleSaved(id, isNew ? values : undefined),
     )
   const remove = (target: EditedCard & { id: string }) =>
@@ -179,7 +191,7 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
       }
     >
       <Form id={formId} onSubmit={save} onInvalidCapture={showInvalid}>
-        <fieldset disabled={busy} className="form">
+        <fieldset disabled={busy || isUnconfirmed} className="form">
           <Identity form={form} id={card.id} onPhoto={() => setSection('photo')} />
           <SegmentedControl<Section>
             label={isGroup ? 'Group sections' : 'Contact sections'}
@@ -218,7 +230,8 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
       </Form>
       {(isInvalid || error || reloadError) && (
         <Alert retryLabel="Discard edits & reload contact" disabled={busy} onRetry={isInvalid ? undefined : onReload}>
-          {isInvalid ? 'Check the highlighted field before saving.' : error || reloadError}
+          {isInvalid ? 'Check the highlighted field before saving.' : error || reloadError}{' '}
+          {isUnconfirmed && <small>These details are kept until the previous attempt is checked.</small>}
         </Alert>
       )}
     </Dialog>
