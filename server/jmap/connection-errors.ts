@@ -1,5 +1,10 @@
+import { BLOCKED_CODE } from './protocol.ts'
+
 /** By the code or name of the error. */
 const DESCRIPTIONS: Record<string, string> = {
+  [BLOCKED_CODE]:
+    'has blocked the IP address of this computer: remove it from the blocked addresses there, and add it to the allowed ones',
+  ECONNRESET: 'closes connections: check whether it has blocked the IP address of this computer',
   ECONNREFUSED: 'refuses connections',
   ENOTFOUND: 'has a host name that does not exist',
   EAI_AGAIN: 'has a host name that cannot be looked up at the moment',

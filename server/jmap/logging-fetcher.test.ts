@@ -15,6 +15,22 @@ test('does not blame the mail server if the file to upload cannot be read', asyn
   log.mockRestore()
 })
 
+test('does not take the rejection of a blocked IP address for a wrong password', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const headers = { authorization: 'Basic eDp5' }
+  const send = (respond: (init: RequestInit) => number) =>
+    loggingFetcher(
+      async (_, init) => new Response('', { status: respond(init) }),
+      () => 'The mail server',
+    )('https://mail.test/jmap', { headers })
+  // The user has no permission to sign in.
+  await expect(send((init) => (init.headers ? 403 : 401))).resolves.toMatchObject({ status: 403 })
+  expect(log).not.toHaveBeenCalled()
+  await expect(send(() => 403)).rejects.toMatchObject({ cause: { code: 'ADDRESS_BLOCKED' } })
+  expect(log.mock.calls.flat()).toEqual([expect.stringContaining('has blocked the IP address')])
+  log.mockRestore()
+})
+
 test('logs each problem once a minute, without the path of the request', async () => {
   vi.useFakeTimers()
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
@@ -24,6 +40,7 @@ test('logs each problem once a minute, without the path of the request', async (
   await send(failing({ code: 'ECONNREFUSED' }))
   await send(failing({ code: 'ECONNREFUSED' }))
   await send(failing({ code: 'ECONNRESET' }))
+  await send(failing({ code: 'ECONNRESET', port: 443 }))
   await send(failing({ code: 'SELF_SIGNED_CERT_IN_CHAIN' }))
   await send(async () => new Response('', { status: 503 }))
   await send(async () => new Response('', { status: 401 }))
@@ -32,6 +49,7 @@ test('logs each problem once a minute, without the path of the request', async (
 
   expect(log.mock.calls.flat()).toEqual([
     'The mail server at https://mail.test refuses connections.',
+    expect.stringContaining('closes connections'),
     expect.stringContaining('NODE_USE_SYSTEM_CA=1'),
     'The mail server at https://mail.test responds with status 503.',
     'The mail server at https://mail.test refuses connections.',

@@ -17,8 +17,10 @@ const MAX_PROBLEM_LENGTH = 32_768
 const BUSY = 'The mail server is busy. Wait before trying again.'
 /** Errors that occur when an idle connection is used again just after the server has closed it. */
 export const CLOSED_CODES = ['UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE']
-/** Errors that occur before a request is sent. */
-const UNREACHABLE_CODES = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT']
+/** The server rejects all requests from this computer, whatever they contain. */
+export const BLOCKED_CODE = 'ADDRESS_BLOCKED'
+/** Errors after which a request has certainly not been processed. */
+const UNREACHABLE_CODES = ['ECONNREFUSED', 'ENOTFOUND', 'EAI_AGAIN', 'UND_ERR_CONNECT_TIMEOUT', BLOCKED_CODE]
 const LOOPBACK_HOSTS = new Set(['localhost', '127.0.0.1', '[::1]'])
 
 /**
