@@ -4,6 +4,7 @@ import { TextStyleKit } from '@tiptap/extension-text-style'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { CopyMarker } from './copy-marker.ts'
+import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { NumberedList } from './numbered-list.ts'
@@ -43,6 +44,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     ...tableExtensions,
     CopyMarker,
+    EnterAfterAccent,
     InlineImage.configure({ previews }),
     Redo,
   ]
