@@ -13,24 +13,34 @@ interface Script {
   /** Sends nothing more, but keeps the connection open. */
   silentAt?: string
   replies?: Record<string, string>
+  /** The number of recipients that are accepted for a message. */
+  maxRecipients?: number
   /** Called before each response. */
   meanwhile?: () => void
 }
 
 /** Starts an SMTP server that follows a script. */
-async function startSmtpServer({ cutAt, cutAfter, silentAt, replies = {}, meanwhile }: Script) {
+async function startSmtpServer({ cutAt, cutAfter, silentAt, replies = {}, maxRecipients = 100, meanwhile }: Script) {
   const received: string[] = []
+  const recipients: string[][] = []
   const silence = Promise.withResolvers<void>()
   const server = createServer((socket) => converse(socket).catch(() => socket.destroy()))
   server.listen(0, '127.0.0.1')
   await once(server, 'listening')
   onTestFinished(() => void server.close())
   const { port } = server.address() as AddressInfo
-  return { received, heard: silence.promise, endpoint: { host: '127.0.0.1', port, security: 'none' as const } }
+  return {
+    received,
+    recipients,
+    heard: silence.promise,
+    endpoint: { host: '127.0.0.1', port, security: 'none' as const },
+  }
 
   async function converse(socket: Socket): Promise<void> {
     let text = ''
     let isData = false
+    const accepted: string[] = []
+    recipients.push(accepted)
     const respond = (command: string, defaultReply: string) => {
       meanwhile?.()
       if (cutAt === command) return socket.destroy()
@@ -53,10 +63,12 @@ async function startSmtpServer({ cutAt, cutAfter, silentAt, replies = {}, meanwh
       }
       for (let end = text.indexOf('\r\n'); end >= 0 && !isData; end = text.indexOf('\r\n')) {
         const command = text.slice(0, 4)
+        const isTooMany = command === 'RCPT' && accepted.length === maxRecipients
+        if (command === 'RCPT' && !isTooMany) accepted.push(text.slice('RCPT TO:<'.length, end - 1))
         text = text.slice(end + 2)
         isData = command === 'DATA' && !replies.DATA
         const defaultReply = { EHLO: '250-x\r\n250 AUTH PLAIN', AUTH: '235 Ok', DATA: '354 Go' }[command] ?? '250 Ok'
-        respond(command, defaultReply)
+        respond(command, isTooMany ? '452 4.5.3 Error: too many recipients' : defaultReply)
       }
     }
   }
@@ -114,6 +126,13 @@ test('a large message that was transmitted only in part was not sent', async () 
   await expect(send(endpoint, { source: Buffer.alloc(20_000_000, 'a\r\n') })).rejects.toMatchObject({
     kind: 'unavailable',
   })
+})
+
+test('sends a message several times if the server accepts only a few recipients for each', async () => {
+  const { endpoint, recipients } = await startSmtpServer({ maxRecipients: 2 })
+  const result = await send(endpoint, { recipients: ['a@x.test', 'b@x.test', 'c@x.test', 'd@x.test', 'e@x.test'] })
+  expect(result).toEqual({ outcome: 'sent', rejected: new Map(), reply: '250 Kept' })
+  expect(recipients).toEqual([['a@x.test', 'b@x.test'], ['c@x.test', 'd@x.test'], ['e@x.test']])
 })
 
 test.each<[Record<string, string>, string[]]>([

@@ -21,6 +21,8 @@ const SILENCE_TIMEOUT_MS = 24_000
 const READY_MS = 10_000
 const CHUNK_SIZE = 65_536
 const MAX_REPLY_LENGTH = 200
+const TOO_MANY_RECIPIENTS = /^452\b.*(?:4\.5\.3|too many recipients)/i
+const UNCONFIRMED = 'sending was not confirmed'
 
 export interface OutgoingMessage {
   from: string
@@ -61,11 +63,35 @@ export function createSubmit(
     ready = connection
     setTimeout(() => ready === connection && take()?.close(), READY_MS).unref()
   }
-  const send = (message: OutgoingMessage) => {
+  const send = async (message: OutgoingMessage) => {
     const connection = take()
-    return submit(endpoint, message, connection && !connection.isClosed ? connection : open())
+    const result = await submit(endpoint, message, connection && !connection.isClosed ? connection : open())
+    return sendToRemaining(result, (recipients) => submit(endpoint, { ...message, recipients }, open()))
   }
   return Object.assign(send, { prepare })
+}
+
+/**
+ * Sends a message again to the recipients that were too many for one transaction (RFC 5321, section 4.5.3.1.8). Many
+ * providers accept fewer of them than a newsletter has.
+ */
+async function sendToRemaining(
+  result: SendOutcome,
+  send: (recipients: string[]) => Promise<SendOutcome>,
+): Promise<SendOutcome> {
+  const remaining = [...result.rejected].filter(([, reason]) => TOO_MANY_RECIPIENTS.test(reason))
+  if (result.outcome === 'rejected' || remaining.length === 0) return result
+  const next = await send(remaining.map(([recipient]) => recipient)).catch((error): SendOutcome => {
+    const isUnknown = error instanceof BridgeError && error.kind === 'unknown'
+    return { outcome: 'rejected', rejected: new Map(), reply: isUnknown ? UNCONFIRMED : '' }
+  })
+  const { outcome, rejected, reply } = await sendToRemaining(next, send)
+  for (const [recipient, reason] of remaining) {
+    if (outcome === 'rejected') result.rejected.set(recipient, rejected.get(recipient) || reply || reason)
+    else if (rejected.has(recipient)) result.rejected.set(recipient, rejected.get(recipient)!)
+    else result.rejected.delete(recipient)
+  }
+  return result
 }
 
 /** An error of Nodemailer. */
