@@ -546,7 +546,7 @@ test('a draft whose sender was removed can be sent after choosing another one', 
   expect(mail.sendDraft).toHaveBeenCalledOnce()
 })
 
-test('rejected recipients are reported, even when the status is checked later', async () => {
+test('all rejected recipients are reported, even when the status is checked later', async () => {
   const reason = 'no such user'
   const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]
   const { composer } = await openComposer({}, { sendDraft, sendStatus })
@@ -562,11 +562,13 @@ test('rejected recipients are reported, even when the status is checked later', 
     record: { draft: { submissionPending: false } },
   })
 
-  sendDraft.mockResolvedValueOnce({ status: 'accepted', refused: [{ email: 'ben@pond.test', reason }] })
+  const names = ['ben', 'cy', 'dan', 'eve', 'fay', 'gil', 'hal']
+  const refusedRecipients = names.map((name) => ({ email: `${name}@pond.test`, reason }))
+  sendDraft.mockResolvedValueOnce({ status: 'accepted', refused: refusedRecipients })
   send(composer)
   await pass(2000)
   expect(composer.state.open).toBe(false)
-  expect(notices.state.error).toMatch(/It does not reach ben@pond\.test \(no such user\)\.$/)
+  expect(notices.state.error).toMatch(/It does not reach ben@pond\.test \(no such user\), .*, and hal@pond\.test\.$/)
 })
 
 test('a quick reply does not send an unfinished draft that was open before', async () => {
