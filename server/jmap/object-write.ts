@@ -12,7 +12,7 @@ const CREATION_ID = 'new'
  */
 const STORAGE_TYPES = ['Email', 'ContactCard', 'CalendarEvent']
 const ACCOUNT_FULL =
-  'This account is full, so the mail server did not save this. Delete what you no longer need, empty the trash, then try again.'
+  'This account is full, so the mail server did not save this. Delete what you no longer need, empty the trash with another mail program, then try again.'
 
 /** The objects that a write is about. */
 export interface WriteTarget {
