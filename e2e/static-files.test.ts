@@ -51,3 +51,7 @@ test('compresses files and long responses if the client supports it', async () =
   expect(JSON.parse(gunzipSync(config.body).toString()).servers).toHaveLength(20)
   expect((await fetchFile('healthz', 'gzip')).headers['content-encoding']).toBeUndefined()
 })
+
+test('tells monitoring services that it is running, whether they send GET or HEAD', async () => {
+  for (const method of ['GET', 'HEAD']) expect((await fetch(`${tavro.url}healthz`, { method })).status).toBe(200)
+})

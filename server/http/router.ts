@@ -25,7 +25,9 @@ export function createRequestHandler(app: AppContext): RequestListener {
       prune(app)
       const url = URL.parse(request.url ?? '/', app.config.origin)
       if (!url) throw notFound()
-      if (url.pathname === '/healthz' && request.method === 'GET') return json(response, 200, health(app))
+      // Many monitoring services send HEAD.
+      if (url.pathname === '/healthz' && ['GET', 'HEAD'].includes(request.method!))
+        return json(response, 200, health(app))
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
       if (path.startsWith('api/')) setVersionHeaders(response, app, started)
