@@ -161,6 +161,27 @@ test('delivers the reminder of a whole day at the time of the user, although Sta
   expect(await listener.next()).toEqual(['calendarAlert', notice])
 })
 
+test('delivers each reminder of an event, although Stalwart may send only the first', async () => {
+  const { id: accountId, calendars } = mail.account(anna.login)
+  const start = Temporal.Now.plainDateTimeISO('UTC').add({ minutes: 60, seconds: 2 })
+  const alertBefore = (offset: string) => ({ '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset } })
+  const alerts = { hour: alertBefore('-PT60M'), later: alertBefore('-PT59M59S') }
+  const hearing = { '@type': 'Event', uid: 'hearing', title: 'Hearing', timeZone: 'Etc/UTC', alerts }
+  const { id } = calendars.addEvent({
+    calendarIds: new Set([calendars.calendars.all()[0]!.id]),
+    content: { ...hearing, start: start.toString({ smallestUnit: 'second' }) },
+  })
+  const client = new Client(tavro.url)
+  await client.signIn(anna.login, anna.password)
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
+  expect(await listener.next()).toEqual(['ready', {}])
+  for (const alertId of ['hour', 'later'])
+    expect(await listener.next()).toEqual([
+      'calendarAlert',
+      { accountId, id, uid: 'hearing', recurrenceId: null, alertId },
+    ])
+})
+
 test.each<[string, string, string[][], object, number, string]>([
   ['another site', 'api/calendar-alerts-connections', [], { origin: 'https://elsewhere.test' }, 403, 'INVALID_ORIGIN'],
   ['a missing connection', 'api/calendar-alerts-connections', [], {}, 400, 'INVALID_CONNECTION'],

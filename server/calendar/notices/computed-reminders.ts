@@ -29,8 +29,11 @@ interface Schedule {
 interface ComputedReminder {
   time: number
   notice: CalendarAlertNotice
-  /** Whether the time depends on where the user is, such as that of an event that lasts all day. */
-  isFloating: boolean
+  /**
+   * Whether it replaces that of Stalwart, which takes floating times for UTC, and may send only the first of several
+   * reminders of an event.
+   */
+  isReplacement: boolean
 }
 
 const schedulesOf = perSignIn(() => new Map<string, Schedule>())
@@ -48,15 +51,15 @@ export function isLeftOut({ isStalwart, session }: JmapConnection, accountId: st
 interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
   /** For floating events in calendars without a time zone. */
   zone: string
-  /** Leaves out the reminders that the mail server sends at the right time. */
-  onlyFloating: boolean
+  /** Leaves out the reminders that the mail server sends reliably. */
+  onlyReplacements: boolean
 }
 
 /** Passes on the due reminders of an account on Stalwart, until the signal is aborted. */
 export async function watchComputedReminders(
   connection: JmapConnection,
   accountId: string,
-  { signal, receive, zone, onlyFloating }: WatchOptions,
+  { signal, receive, zone, onlyReplacements }: WatchOptions,
 ): Promise<void> {
   const calendars = new CalendarsJmap(connection, accountId)
   for (let checked = Date.now(); !signal.aborted; ) {
@@ -64,8 +67,8 @@ export async function watchComputedReminders(
     const schedule = await readSchedule(calendars, zone).catch(() => undefined)
     const now = Date.now()
     let next = now + CHECK_INTERVAL_MS
-    for (const { time, notice, isFloating } of schedule?.reminders ?? []) {
-      if (onlyFloating && !isFloating) continue
+    for (const { time, notice, isReplacement } of schedule?.reminders ?? []) {
+      if (onlyReplacements && !isReplacement) continue
       if (time > now) next = Math.min(next, time)
       else if (time > checked && !signal.aborted) await receive(notice)
     }
@@ -74,11 +77,11 @@ export async function watchComputedReminders(
   }
 }
 
-/** Whether Stalwart sends a reminder at the wrong time, because it takes floating times for UTC. */
-export function isMistimed({ session }: JmapConnection, { accountId, id, alertId }: CalendarAlertNotice, zone: string) {
+/** Whether a computed reminder replaces one that Stalwart sends. */
+export function isReplaced({ session }: JmapConnection, { accountId, id, alertId }: CalendarAlertNotice, zone: string) {
   const schedule = schedulesOf(session).get(scheduleKey(accountId, zone))
   const isSame = ({ notice }: ComputedReminder) => notice.id === id && notice.alertId === alertId
-  return schedule?.reminders.some((reminder) => reminder.isFloating && isSame(reminder)) === true
+  return schedule?.reminders.some((reminder) => reminder.isReplacement && isSame(reminder)) === true
 }
 
 const scheduleKey = (accountId: string, zone: string) => JSON.stringify([accountId, zone])
@@ -120,10 +123,11 @@ function remindersIn(accountId: string, event: JsonObject, zone: string): Comput
     uid: String(event.uid),
     recurrenceId: isNonEmptyString(event.recurrenceId) ? event.recurrenceId : null,
   }
-  return Object.entries(objectOf(event.alerts)).flatMap(([alertId, alert]) => {
+  const alerts = Object.entries(objectOf(event.alerts))
+  return alerts.flatMap(([alertId, alert]) => {
     const time = isObject(alert) ? alertInstant(event, alert, zone) : undefined
     if (time === undefined || alertId.startsWith(SNOOZED_PREFIX)) return []
     const isFloating = !event.timeZone && objectOf(objectOf(alert).trigger)['@type'] === 'OffsetTrigger'
-    return [{ time, notice: { ...about, alertId }, isFloating }]
+    return [{ time, notice: { ...about, alertId }, isReplacement: isFloating || alerts.length > 1 }]
   })
 }

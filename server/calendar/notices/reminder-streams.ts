@@ -12,7 +12,7 @@ import type { SignInSession } from '../../session-types.ts'
 import { isZone } from '../local-time.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
-import { isLeftOut, isMistimed, watchComputedReminders } from './computed-reminders.ts'
+import { isLeftOut, isReplaced, watchComputedReminders } from './computed-reminders.ts'
 import type { OpenStreams } from './open-streams.ts'
 
 /** After this time, the page opens another stream. */
@@ -45,12 +45,12 @@ async function streamReminders(connection: JmapConnection, listener: ReminderLis
   const signal = AbortSignal.any([listener.signal, end.signal])
   for (const accountId of accounts) {
     awaitLater(completeExceptions(connection, accountId))
-    const onlyFloating = !isLeftOut(connection, accountId)
-    if (connection.isStalwart && (isSelection || onlyFloating))
-      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, onlyFloating }))
+    const onlyReplacements = !isLeftOut(connection, accountId)
+    if (connection.isStalwart && (isSelection || onlyReplacements))
+      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, onlyReplacements }))
   }
   const receive = (notice: CalendarAlertNotice) =>
-    isMistimed(connection, notice, zone) ? undefined : listener.receive(notice)
+    isReplaced(connection, notice, zone) ? undefined : listener.receive(notice)
   try {
     await streamCalendarNotices(connection, { ...listener, receive })
   } finally {
