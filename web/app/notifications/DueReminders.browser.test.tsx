@@ -42,6 +42,17 @@ test('shows a reminder once if the owner of a shared calendar is signed in as we
   await expect.element(cards).not.toBeInTheDocument()
 })
 
+test('shows only the latest of several reminders of an event', async () => {
+  const page = await render(<DueReminders signedIn={[notifierOf('anna')]} />)
+  const titles = ['In an hour', 'In 15 minutes']
+  for (const title of titles)
+    broadcastReminder({
+      due: { notice: { ...notice, scope: 'anna', alertId: title }, about: { ...about, item: { ...item, title } } },
+    } as { due: DueReminder })
+  await expect.element(page.getByText('In 15 minutes')).toBeVisible()
+  expect(page.getByRole('article').elements()).toHaveLength(1)
+})
+
 /** A page with a dialog that closes when the user has chosen something there. */
 function PageWithDialog({ signedIn }: { signedIn: ConnectionNotifier[] }) {
   const [isOpen, setOpen] = useState(true)

@@ -1,5 +1,10 @@
 import { useEffect, useState } from 'react'
-import { type DueReminder, onReminderBroadcast, reminderKey } from '../../api/reminder-notices.ts'
+import {
+  type CalendarReminderNotice,
+  type DueReminder,
+  onReminderBroadcast,
+  reminderKey,
+} from '../../api/reminder-notices.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import type { ConnectionNotifier } from './connection-notifier.ts'
 
@@ -19,9 +24,11 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
       onReminderBroadcast((broadcast) => {
         const isDue = 'due' in broadcast
         const changed = isDue ? broadcast.due.notice : broadcast.over
+        // A new reminder of an event replaces the earlier one, which could no longer be dismissed after this one.
+        const keyOf = (notice: CalendarReminderNotice) => reminderKey(isDue ? { ...notice, alertId: '' } : notice)
         // Closing a reminder of a shared calendar also closes that of its owner, who may be signed in as well.
         const isOther = ({ notice }: DueReminder) =>
-          (isDue && notice.scope !== changed.scope) || reminderKey(notice) !== reminderKey(changed)
+          (isDue && notice.scope !== changed.scope) || keyOf(notice) !== keyOf(changed)
         setDue((current) => [...(isDue ? [broadcast.due] : []), ...current.filter(isOther)].slice(0, MAX_REMINDERS))
       }),
     [],
