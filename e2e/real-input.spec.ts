@@ -31,13 +31,15 @@ test('a double click opens a dialog once, and its first field has the focus', as
   }
 })
 
-test('a double click opens a folder, but no folder inside it', async ({ page, mail }) => {
+test('a double click opens a folder, but no folder inside it, and selects no text there', async ({ page, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   let folder = files.find('Home')!
   for (const name of ['A', 'B', 'C']) folder = files.add({ ...folder, name, parentId: name === 'A' ? null : folder.id })
   const row = page.locator('.file-row').first()
   await button(page, 'Files').click()
-  await row.filter({ hasText: 'A' }).click()
+  await doubleClick(page, row.filter({ hasText: 'A' }))
+  await expect(row).toContainText('B')
+  expect(await page.evaluate(() => getSelection()?.isCollapsed)).toBe(true)
   await row.filter({ hasText: 'B' }).click()
   await expect(row).toContainText('C')
   await page.mouse.down({ clickCount: 2 })

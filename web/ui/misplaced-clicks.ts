@@ -21,6 +21,8 @@ export function ignoreMisplacedClicks(): void {
       stop(event)
       return
     }
+    // What the first click has opened, such as a folder, would be selected as text.
+    if (event.detail > 1 && element !== clicked) event.preventDefault()
     clicked = element
     clickedDialog = dialog
   }
