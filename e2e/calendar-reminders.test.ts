@@ -21,7 +21,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-/** Reads the events of a stream. `next` resolves to undefined at its end. */
+/** Reads the events of a stream, except for its progress. `next` resolves to undefined at its end. */
 class EventStream {
   readonly #chunks: AsyncIterator<Uint8Array>
   #text = ''
@@ -35,6 +35,7 @@ class EventStream {
       if (end >= 0) {
         const [, event = '', data = ''] = /^event: (.+)\ndata: (.+)$/.exec(this.#text.slice(0, end)) ?? []
         this.#text = this.#text.slice(end + 2)
+        if (/^(delivered|sourceDelivered)$/.test(event)) continue
         return [event, JSON.parse(data)]
       }
       const { done, value } = await this.#chunks.next()
@@ -133,7 +134,30 @@ test('delivers the reminders of a shared calendar that the user has selected, al
   const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
   expect(await listener.next()).toEqual(['ready', {}])
   const notice = { accountId: owner.id, id, uid: 'flight', recurrenceId: null, alertId: '1' }
-  expect(await listener.next()).toEqual(['calendarAlert', notice])
+  expect(await listener.next()).toMatchObject(['calendarAlert', notice])
+})
+
+test('delivers all reminders that were due while the device was asleep, although Stalwart sends none', async () => {
+  const { id: accountId, calendars } = mail.account(ben.login)
+  const now = Temporal.Now.instant().round('second')
+  const alert = (when: Temporal.Instant) => ({
+    '@type': 'Alert',
+    trigger: { '@type': 'AbsoluteTrigger', when: String(when) },
+  })
+  const alerts = { 1: alert(now.subtract({ seconds: 90 })), 2: alert(now.subtract({ seconds: 30 })) }
+  const start = now.add({ minutes: 10 }).toZonedDateTimeISO('UTC').toPlainDateTime().toString()
+  const content = { '@type': 'Event', uid: 'train', title: 'Train', start, timeZone: 'Etc/UTC', alerts }
+  calendars.addEvent({ calendarIds: new Set([calendars.calendars.all()[0]!.id]), content })
+  const client = new Client(tavro.url)
+  await client.signIn(ben.login, ben.password)
+  const query = [
+    ['accountId', accountId],
+    ['since', String(now.subtract({ minutes: 2 }).epochMilliseconds)],
+  ]
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
+  expect(await listener.next()).toEqual(['ready', {}])
+  for (const alertId of ['1', '2'])
+    expect(await listener.next()).toMatchObject(['calendarAlert', { uid: 'train', alertId }])
 })
 
 test('delivers the reminder of a whole day at the time of the user, although Stalwart takes it for UTC', async () => {
@@ -158,7 +182,27 @@ test('delivers the reminder of a whole day at the time of the user, although Sta
   const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
   expect(await listener.next()).toEqual(['ready', {}])
   const notice = { accountId, id, uid: 'Birthday', recurrenceId: null, alertId: '1' }
-  expect(await listener.next()).toEqual(['calendarAlert', notice])
+  expect(await listener.next()).toMatchObject(['calendarAlert', notice])
+})
+
+test('delivers the reminder of a weekly day that is two weeks ahead', async () => {
+  const { id: accountId, calendars } = mail.account(ben.login)
+  const due = Temporal.Instant.fromEpochMilliseconds(mail.clock.now()).add({ seconds: 3 }).toZonedDateTimeISO('UTC')
+  const offset = due
+    .since(due.startOfDay().add({ days: 14 }))
+    .round('second')
+    .toString()
+  const content = {
+    ...{ '@type': 'Event', uid: 'rent', title: 'Rent', start: `${due.toPlainDate()}T00:00:00`, duration: 'P1D' },
+    ...{ showWithoutTime: true, recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'weekly' } },
+    alerts: { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset } } },
+  }
+  calendars.addEvent({ calendarIds: new Set([calendars.calendars.all()[0]!.id]), content })
+  const client = new Client(tavro.url)
+  await client.signIn(ben.login, ben.password)
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
+  expect(await listener.next()).toEqual(['ready', {}])
+  expect(await listener.next()).toMatchObject(['calendarAlert', { uid: 'rent' }])
 })
 
 test('delivers each reminder of an event, although Stalwart may send only the first', async () => {
@@ -176,7 +220,7 @@ test('delivers each reminder of an event, although Stalwart may send only the fi
   const listener = new EventStream(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
   expect(await listener.next()).toEqual(['ready', {}])
   for (const alertId of ['hour', 'later'])
-    expect(await listener.next()).toEqual([
+    expect(await listener.next()).toMatchObject([
       'calendarAlert',
       { accountId, id, uid: 'hearing', recurrenceId: null, alertId },
     ])

@@ -11,6 +11,12 @@ export interface CalendarAlertNotice {
   alertId: string
 }
 
+/** A reminder of which the server knows when it is due, so that it can be sent again after an interruption. */
+export interface DueNotice extends CalendarAlertNotice {
+  /** In milliseconds. */
+  time: number
+}
+
 /** One of the connections whose reminders are combined in a stream. Sent as JSON in the `source` parameter. */
 export interface ReminderSource {
   connectionId: string
@@ -18,6 +24,8 @@ export interface ReminderSource {
   accounts: string[]
   /** Whether the user has selected these accounts. Otherwise they are all accounts of the connection. */
   selected?: boolean
+  /** When the page has received a reminder last, or could have, in milliseconds. The ones since then are sent first. */
+  since?: number
 }
 
 /** `item` is null if the event or its reminder no longer exists. */

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
+import type { CalendarAlertNotice, DueNotice } from '../../../shared/calendar/reminders.ts'
 import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
@@ -17,6 +17,8 @@ const CHECK_INTERVAL_MS = 30_000
 const SCHEDULE_LIFETIME_MS = 3_600_000
 /** Phones offer reminders up to a week before an event. */
 const DAYS_AHEAD = 8
+const MINUTE_MS = 60_000
+const DAY_MS = 86_400_000
 
 /** The reminders of an account that will be due soon. */
 interface Schedule {
@@ -27,13 +29,9 @@ interface Schedule {
 }
 
 interface ComputedReminder {
-  time: number
-  notice: CalendarAlertNotice
-  /**
-   * Whether it replaces that of Stalwart, which takes floating times for UTC, and may send only the first of several
-   * reminders of an event.
-   */
-  isReplacement: boolean
+  notice: DueNotice
+  /** Whether the time depends on where the user is, such as that of an event that lasts all day. */
+  isFloating: boolean
 }
 
 const schedulesOf = perSignIn(() => new Map<string, Schedule>())
@@ -51,37 +49,50 @@ export function isLeftOut({ isStalwart, session }: JmapConnection, accountId: st
 interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
   /** For floating events in calendars without a time zone. */
   zone: string
-  /** Leaves out the reminders that the mail server sends reliably. */
-  onlyReplacements: boolean
+  /** In milliseconds. Reminders that were due since then are passed on first. */
+  since: number
+  /** Called when all reminders until a time have been passed on. */
+  delivered: (time: number) => unknown
 }
 
-/** Passes on the due reminders of an account on Stalwart, until the signal is aborted. */
+/**
+ * Passes on the due reminders of an account on Stalwart, until the signal is aborted. Stalwart sends most of them as
+ * well, but none while nobody listens, and none within an hour after another one of the same event.
+ */
 export async function watchComputedReminders(
   connection: JmapConnection,
   accountId: string,
-  { signal, receive, zone, onlyReplacements }: WatchOptions,
+  { signal, receive, zone, since, delivered }: WatchOptions,
 ): Promise<void> {
   const calendars = new CalendarsJmap(connection, accountId)
-  for (let checked = Date.now(); !signal.aborted; ) {
+  for (let checked = Math.min(since, Date.now()); !signal.aborted; ) {
     // If this fails, the reminders are passed on after the next attempt.
     const schedule = await readSchedule(calendars, zone).catch(() => undefined)
     const now = Date.now()
     let next = now + CHECK_INTERVAL_MS
-    for (const { time, notice, isReplacement } of schedule?.reminders ?? []) {
-      if (onlyReplacements && !isReplacement) continue
+    for (const { notice } of schedule?.reminders ?? []) {
+      const { time } = notice
       if (time > now) next = Math.min(next, time)
       else if (time > checked && !signal.aborted) await receive(notice)
     }
-    if (schedule) checked = now
+    if (schedule && !signal.aborted) {
+      checked = now
+      await delivered(now)
+    }
     await sleep(next - now, undefined, { signal }).catch(() => {})
   }
 }
 
-/** Whether a computed reminder replaces one that Stalwart sends. */
-export function isReplaced({ session }: JmapConnection, { accountId, id, alertId }: CalendarAlertNotice, zone: string) {
+/**
+ * Whether a reminder from Stalwart is among the computed ones. Those of floating events have the wrong time, because
+ * Stalwart takes it for UTC.
+ */
+export function isComputed({ session }: JmapConnection, { accountId, id, alertId }: CalendarAlertNotice, zone: string) {
   const schedule = schedulesOf(session).get(scheduleKey(accountId, zone))
-  const isSame = ({ notice }: ComputedReminder) => notice.id === id && notice.alertId === alertId
-  return schedule?.reminders.some((reminder) => reminder.isReplacement && isSame(reminder)) === true
+  const now = Date.now()
+  const isSame = ({ notice, isFloating }: ComputedReminder) =>
+    notice.id === id && notice.alertId === alertId && Math.abs(notice.time - now) < (isFloating ? DAY_MS : MINUTE_MS)
+  return schedule?.reminders.some(isSame) === true
 }
 
 const scheduleKey = (accountId: string, zone: string) => JSON.stringify([accountId, zone])
@@ -109,13 +120,15 @@ async function readSchedule(calendars: CalendarsJmap, zone: string): Promise<Sch
   ])
   const zones = new Map(items.map(({ id, timeZone }) => [id, timeZone]))
   const zoneOf = ({ calendarIds }: JsonObject) => zones.get(trueKeys(calendarIds)[0] ?? '') || zone
-  const reminders = list.flatMap((event) => remindersIn(accountId, event, zoneOf(event)))
+  const reminders = list
+    .flatMap((event) => remindersIn(accountId, event, zoneOf(event)))
+    // Those that the owner of a shared calendar has snoozed are not for this user.
+    .filter(({ notice }) => !isLeftOut(connection, accountId) || !notice.alertId.startsWith(SNOOZED_PREFIX))
   const schedule = { state, expires: now + SCHEDULE_LIFETIME_MS, reminders }
   schedules.set(key, schedule)
   return schedule
 }
 
-/** Returns the reminders of an event, without those that its owner has snoozed. */
 function remindersIn(accountId: string, event: JsonObject, zone: string): ComputedReminder[] {
   const about = {
     accountId,
@@ -123,11 +136,10 @@ function remindersIn(accountId: string, event: JsonObject, zone: string): Comput
     uid: String(event.uid),
     recurrenceId: isNonEmptyString(event.recurrenceId) ? event.recurrenceId : null,
   }
-  const alerts = Object.entries(objectOf(event.alerts))
-  return alerts.flatMap(([alertId, alert]) => {
+  return Object.entries(objectOf(event.alerts)).flatMap(([alertId, alert]) => {
     const time = isObject(alert) ? alertInstant(event, alert, zone) : undefined
-    if (time === undefined || alertId.startsWith(SNOOZED_PREFIX)) return []
+    if (time === undefined) return []
     const isFloating = !event.timeZone && objectOf(objectOf(alert).trigger)['@type'] === 'OffsetTrigger'
-    return [{ time, notice: { ...about, alertId }, isReplacement: isFloating || alerts.length > 1 }]
+    return [{ notice: { ...about, alertId, time }, isFloating }]
   })
 }

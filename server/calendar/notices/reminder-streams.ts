@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { CalendarAlertNotice, ReminderSource } from '../../../shared/calendar/reminders.ts'
-import { isNonEmptyString } from '../../../shared/lib/json.ts'
+import { isNonEmptyString, isWholeNumber } from '../../../shared/lib/json.ts'
 import { type Check, isBoolean, listOf, optional, record } from '../../../shared/lib/record.ts'
 import { EventStream } from '../../http/event-stream.ts'
 import type { Exchange, Guard, SignedInExchange } from '../../http/route.ts'
@@ -12,7 +12,7 @@ import type { SignInSession } from '../../session-types.ts'
 import { isZone } from '../local-time.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
-import { isLeftOut, isReplaced, watchComputedReminders } from './computed-reminders.ts'
+import { isComputed, isLeftOut, watchComputedReminders } from './computed-reminders.ts'
 import type { OpenStreams } from './open-streams.ts'
 
 /** After this time, the page opens another stream. */
@@ -33,6 +33,10 @@ interface ReminderListener extends Listener {
   isSelection: boolean
   /** The time zone of the user. */
   zone: string
+  /** When the page has received a reminder last, or could have, in milliseconds. */
+  since: number
+  /** Called with the next value of `since`. */
+  delivered: (time: number) => unknown
 }
 
 /**
@@ -43,16 +47,24 @@ async function streamReminders(connection: JmapConnection, listener: ReminderLis
   const { accounts, isSelection, zone } = listener
   const end = new AbortController()
   const signal = AbortSignal.any([listener.signal, end.signal])
-  for (const accountId of accounts) {
-    awaitLater(completeExceptions(connection, accountId))
-    const onlyReplacements = !isLeftOut(connection, accountId)
-    if (connection.isStalwart && (isSelection || onlyReplacements))
-      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, onlyReplacements }))
+  for (const accountId of accounts) awaitLater(completeExceptions(connection, accountId))
+  const isComputedFor = (accountId: string) =>
+    connection.isStalwart && (isSelection || !isLeftOut(connection, accountId))
+  const times = new Map(accounts.filter(isComputedFor).map((accountId) => [accountId, listener.since]))
+  const ready = async () => {
+    await listener.ready()
+    for (const accountId of times.keys()) {
+      const delivered = (time: number) => {
+        times.set(accountId, time)
+        return listener.delivered(Math.min(...times.values()))
+      }
+      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, delivered }))
+    }
   }
   const receive = (notice: CalendarAlertNotice) =>
-    isReplaced(connection, notice, zone) ? undefined : listener.receive(notice)
+    isComputed(connection, notice, zone) ? undefined : listener.receive(notice)
   try {
-    await streamCalendarNotices(connection, { ...listener, receive })
+    await streamCalendarNotices(connection, { ...listener, ready, receive })
   } finally {
     end.abort()
   }
@@ -77,9 +89,11 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
         accounts,
         isSelection: query.get('selected') === '1',
         zone: zoneIn(query),
+        since: Number(query.get('since')) || Date.now(),
         signal: stop.signal,
         ready: () => events.begin(),
         receive: (notice) => events.send('calendarAlert', notice),
+        delivered: (time) => events.send('delivered', { time }),
       })
     } finally {
       events.end()
@@ -125,6 +139,7 @@ const isSource = record<ReminderSource>({
   accounts: (value): value is string[] =>
     listOf((id): id is string => isNonEmptyString(id, 1024), 100)(value) && value.length > 0,
   selected: optional(isBoolean),
+  since: optional((value): value is number => isWholeNumber(value)),
 })
 
 function reminderSources(values: string[]): ReminderSource[] {
@@ -174,6 +189,7 @@ async function forwardReminders(
 ): Promise<void> {
   const { identity, session } = source
   if (!session) return events.send('sourceError', { ...identity, code: source.code })
+  let { since = Date.now() } = source
   const sendError = (code: string) => events.send('sourceError', { ...identity, code })
   await streams.run(session, async (stopSource) => {
     const signal = AbortSignal.any([stopSource.signal, stop.signal])
@@ -182,11 +198,16 @@ async function forwardReminders(
         await streamReminders(createConnection(app, session), {
           accounts: source.accounts,
           isSelection: source.selected === true,
+          since,
           zone: zoneIn(query),
           signal,
           // Not awaited, since the stream of the mail server is read at the same time.
           ready: () => void events.send('sourceReady', identity).catch(() => stopSource.abort()),
           receive: (notice) => events.send('calendarAlert', { ...identity, notice }),
+          delivered: (time) => {
+            since = time
+            return events.send('sourceDelivered', { ...identity, time })
+          },
         })
       } catch (error) {
         if (error instanceof Failure && error.status === 401) return sendError('SESSION_EXPIRED')

@@ -16,7 +16,8 @@ interface CalendarAlertListener extends ReminderSource {
 /** Mailboxes subscribe one after the other. The delay collects them into a single stream. */
 const SUBSCRIBE_DELAY_MS = 250
 /**
- * The server closes each stream after five minutes and doesn't repeat reminders that are due while there is none.
+ * The server closes each stream after five minutes. Only with Stalwart, it repeats reminders that are due while there is
+ * none.
  * Timers of background pages can be up to a minute late.
  */
 const RENEW_INTERVAL_MS = 3 * 60_000
@@ -156,6 +157,9 @@ class AlertStream {
     this.#source.addEventListener('calendarAlert', ({ data }) => {
       for (const listener of this.#activeListeners()) listener.notice(parseEvent(data))
     })
+    this.#source.addEventListener('delivered', ({ data }) => {
+      for (const listener of this.#activeListeners()) listener.since = Number(parseEvent(data).time)
+    })
   }
 
   #listenForSeveral(ready: () => void): void {
@@ -169,6 +173,11 @@ class AlertStream {
     })
     this.#source.addEventListener('calendarAlert', ({ data }) =>
       this.#forward(data, (listener, { notice }) => isObject(notice) && listener.notice(notice)),
+    )
+    this.#source.addEventListener('sourceDelivered', ({ data }) =>
+      this.#forward(data, (listener, { time }) => {
+        listener.since = Number(time)
+      }),
     )
     this.#source.addEventListener('sourceReady', ({ data }) => {
       this.#forward(data, (listener) => {
@@ -200,12 +209,13 @@ function streamPath(listeners: CalendarAlertListener[]): string {
   if (first && listeners.length === 1) {
     const accounts = new URLSearchParams(first.accounts.map((id) => ['accountId', id]))
     if (first.selected) accounts.set('selected', '1')
+    if (first.since) accounts.set('since', String(first.since))
     accounts.set('timeZone', localTimeZone())
     return withConnection(`calendar-alerts?${accounts}`, first.connectionId, first.connectionVersion)
   }
-  const sources = listeners.map(({ connectionId, connectionVersion, accounts, selected }): [string, string] => [
+  const sources = listeners.map(({ connectionId, connectionVersion, accounts, selected, since }): [string, string] => [
     'source',
-    JSON.stringify({ connectionId, connectionVersion, accounts, selected } satisfies ReminderSource),
+    JSON.stringify({ connectionId, connectionVersion, accounts, selected, since } satisfies ReminderSource),
   ])
   return `calendar-alerts-connections?${new URLSearchParams([...sources, ['timeZone', localTimeZone()]])}`
 }

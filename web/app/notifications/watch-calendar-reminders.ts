@@ -52,6 +52,8 @@ class ReminderWatcher {
   readonly #options: WatchOptions
   readonly #target: NotificationTarget | undefined
   readonly #recentReminders = new RecentKeys(DUPLICATE_WINDOW_MS)
+  /** With the times at which they were due. After an interruption, the server sends some of them again. */
+  readonly #received = new RecentKeys()
   /** Reminders are shown one after the other. */
   #queue = Promise.resolve()
   #queuedCount = 0
@@ -74,6 +76,7 @@ class ReminderWatcher {
       ...{ accounts, connectionId, connectionVersion },
       // Without notifications, these are all accounts.
       selected: show,
+      since: Date.now(),
       ready: () => setReady(true),
       error: () => setReady(false),
       notice: (data) => this.#enqueue(data),
@@ -96,7 +99,11 @@ class ReminderWatcher {
     const notice = calendarNoticeOf({ ...data, kind: 'calendar', scope }, scope, accounts)
     if (!notice || signal.aborted || this.#queuedCount >= MAX_QUEUED) return
     const key = reminderKey(notice)
-    if (this.#recentReminders.has(key)) return
+    // Without the occurrence, since a snoozed reminder of a series is sent for several at the same time.
+    const keyWithTime = JSON.stringify([notice.accountId, notice.id, notice.alertId, data.time])
+    const isRepeated = this.#recentReminders.has(key) || this.#received.has(keyWithTime)
+    if (data.time !== undefined) this.#received.add(keyWithTime)
+    if (isRepeated) return
     this.#recentReminders.add(key)
     this.#queuedCount++
     this.#queue = this.#queue
@@ -104,6 +111,7 @@ class ReminderWatcher {
       .catch(() => {
         if (signal.aborted) return
         this.#recentReminders.delete(key)
+        this.#received.delete(keyWithTime)
         this.#options.report('A calendar reminder could not be opened. Check your connection.')
       })
       .finally(() => this.#queuedCount--)
