@@ -192,6 +192,7 @@ test('in a folder with many photos, the selected ones stay visible and marked, a
   expect(fetched.length).toBeLessThan(2)
 
   await button(page, 'Grid view').click()
+  await expect.poll(() => fetched.length).toBeGreaterThan(8)
   await row(page, 'Photo 131').click()
   await expect(details(page).getByRole('heading')).toBeVisible()
   await expect(row(page, 'Photo 131')).toBeInViewport({ ratio: 1 })

@@ -16,7 +16,9 @@ export function FileThumbnail({ item, inRow = false }: { item: FileItem; inRow?:
   const accountId = useStore(useFiles(), ({ view }) => view.accountId)
   const readFor = inRow ? readRowThumbnail : readThumbnail
   const read = hasThumbnail(item) ? (signal: AbortSignal) => readFor(source, accountId, item, signal) : undefined
-  return <ImageOrIcon key={item.revision} name={iconFor(item.kind === 'folder', item.mediaType)} read={read} />
+  return (
+    <ImageOrIcon key={`${inRow} ${item.revision}`} name={iconFor(item.kind === 'folder', item.mediaType)} read={read} />
+  )
 }
 
 interface TransferThumbnailProps {
