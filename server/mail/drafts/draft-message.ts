@@ -24,7 +24,8 @@ export function draftMessage(draft: DraftInput, context: DraftContext, files: Ha
     keywords: { $draft: true, $seen: true },
     from: [{ name: identity.name, email: sender }],
     subject: draft.subject,
-    ...(draft.sentAt && { sentAt: draft.sentAt }),
+    // Scheduled messages have the time of delivery in the Sent folder, too.
+    ...(draft.sentAt && { sentAt: draft.sentAt, receivedAt: draft.sentAt }),
     ...withoutEmptyLists({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
     ...bodyProperties(draft.files, html !== undefined),
     bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },

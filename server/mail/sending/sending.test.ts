@@ -329,6 +329,7 @@ describe('a scheduled message', () => {
       message: expect.stringContaining('rejected this delivery time'),
     })
     expect(await send({ ...draft, sendAt: sentAt })).toMatchObject({ status: 'scheduled' })
+    expect(mail.account(anna.login).messages.get(draft.id)!.receivedAt).toBe(Date.parse(sentAt))
     const resaved = await saveDraft({ sentAt })
     const { sentAt: _, ...now } = await saveDraft({ draftId: resaved.draftId, id: resaved.id })
     expect(await send(now)).toMatchObject({ status: 'accepted' })
