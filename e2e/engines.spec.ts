@@ -57,6 +57,18 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Save event')
       await expect.poll(() => calendars.events.all().map(({ content }) => content.title)).toContain(subject)
 
+      // A reminder must not cover the page below it.
+      const start = Temporal.Now.plainDateTimeISO('UTC').add({ seconds: 2 }).toString({ smallestUnit: 'second' })
+      const alerts = { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: 'PT0S' } } }
+      calendars.addEvent({
+        calendarIds: new Set([calendars.defaultId]),
+        content: { '@type': 'Event', uid: 'call', title: 'Call', start, timeZone: 'Etc/UTC', alerts },
+      })
+      await page.find('button', 'Snooze reminder')
+      const height = await page.run(() => document.querySelector('[aria-label=Reminders]')?.clientHeight)
+      expect(height).toBeLessThan(200)
+      await page.click('button', 'Snooze reminder')
+
       await page.click('button', 'Mail')
       await page.click('button', 'Compose new message')
       await page.type('input', 'Recipient', 'jonas@tavro.test')
