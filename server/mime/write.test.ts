@@ -52,11 +52,20 @@ test('writes the name of a file on one line, or in sections that can be decoded 
     `${'😀é'.repeat(30)}\ud800`,
   ]
   const read = names.map((name) => {
-    const [type = ''] = fileEntity({ name, type: 'a/b', content: '' }).headers
-    const pieces = [...type.matchAll(/name(?:\*\d+\*)?=("?)(.*?)\1;?(?:\r\n|$)/g)].map(([, , piece = '']) => piece)
+    const [, disposition = ''] = fileEntity({ name, type: 'a/b', content: '' }).headers
+    const pieces = [...disposition.matchAll(/name(?:\*\d+\*)?=("?)(.*?)\1;?(?:\r\n|$)/g)].map(
+      ([, , piece = '']) => piece,
+    )
     return pieces.map((piece) => decodeURIComponent(piece.replace("utf-8''", ''))).join('')
   })
   expect(read).toEqual(names.map((name) => name.toWellFormed()))
+})
+
+test('mail programs without RFC 2231 find the name of a file in its type', async () => {
+  const name = `${'Rechnung für Müller & Söhne, '.repeat(9)}.pdf`
+  const { headers, body } = fileEntity({ name, type: 'application/pdf', content: 'x' })
+  expect(headers[0]).toMatch(/^Content-Type: application\/pdf;\r\n name="=\?utf-8\?B\?/)
+  expect((await read([], { headers: [headers[0]!], body })).attachments[0]?.filename).toBe(name)
 })
 
 test('writes a message with texts and files', async () => {

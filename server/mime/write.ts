@@ -48,20 +48,29 @@ export function fileEntity({ name, type, content, contentId }: File): Entity {
 }
 
 /** Returns a header field with the name of a file. */
-export function fieldWithFileName(field: string, value: string, key: string, name: string | undefined): string {
-  const all = [value, ...(name === undefined ? [] : encodeParameter(key, name))]
-  return foldParts(
-    `${field}:`,
-    all.map((part, index) => (index < all.length - 1 ? `${part};` : part)),
-  )
+export function fieldWithFileName(
+  field: string,
+  value: string,
+  key: 'name' | 'filename',
+  name: string | undefined,
+): string {
+  return foldParts(`${field}:`, name === undefined ? [value] : [`${value};`, ...fileNameParts(key, name)])
+}
+
+function fileNameParts(key: 'name' | 'filename', name: string): string[] {
+  if (/^[ !#-[\]-~]{0,900}$/.test(name)) return [`${key}="${name}"`]
+  // Mail programs that don't support RFC 2231, such as QQ Mail, use the "name" in encoded words.
+  if (key === 'name') return `${key}="${encodedWords(name).join(' ')}"`.split(' ')
+  const sections = encodedSections(name)
+  if (sections.length === 1) return [`${key}*=${sections[0]}`]
+  return sections.map((section, index) => `${key}*${index}*=${section}${index < sections.length - 1 ? ';' : ''}`)
 }
 
 /**
- * Writes a parameter as defined in RFC 2231: characters other than ASCII as bytes with their charset, and long values
+ * Encodes a parameter as defined in RFC 2231: characters other than ASCII as bytes with their charset, and long values
  * in several sections. No section ends within a character, since some programs decode each one separately.
  */
-function encodeParameter(key: string, value: string): string[] {
-  if (/^[ !#-[\]-~]{0,900}$/.test(value)) return [`${key}="${value}"`]
+function encodedSections(value: string): string[] {
   const encoded = encodeURIComponent(value.toWellFormed()).replace(
     /['()*]/g,
     (character) => `%${character.charCodeAt(0).toString(16)}`,
@@ -75,8 +84,7 @@ function encodeParameter(key: string, value: string): string[] {
     }
     section += character
   }
-  if (sections.length === 0) return [`${key}*=${section}`]
-  return [...sections, section].map((each, index) => `${key}*${index}*=${each}`)
+  return [...sections, section]
 }
 
 /** Combines several entities. A single one is returned unchanged. */
