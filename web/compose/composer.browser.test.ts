@@ -501,6 +501,15 @@ test("the status of a message is checked after the connection is back, and it is
   expect(sendDraft).toHaveBeenCalledTimes(1)
 })
 
+test('a message has the date of sending, even if it was written before lunch', async () => {
+  const { composer, saves, mail } = await openComposer()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  await pass(40 * 60_000)
+  send(composer)
+  await pass(1000)
+  expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: saves[0]?.draftId })
+})
+
 test('a message has the date of sending, even if the computer slept while sending could be undone', async () => {
   const { composer, saves, mail } = await openComposer()
   composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })

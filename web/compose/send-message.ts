@@ -33,7 +33,7 @@ const REJECTION_CODES = [
 
 const SEND_NOW = 'send now'
 const MIN_DELAY_MS = 60_000
-const MAX_DRAFT_AGE_MS = 3_600_000
+const MAX_DRAFT_AGE_MS = 5 * 60_000
 const STATUS_CHECK_INTERVAL_MS = 15_000
 const TIME_OUT_OF_RANGE = 'Choose a time at least one minute ahead and within the server scheduling limit.'
 const UNCONFIRMED =
