@@ -102,7 +102,9 @@ test.describe('on a phone', () => {
   test('Enter shows the results of a search, and Back returns to the folder', async ({ page }) => {
     const search = page.getByLabel('Search all mail')
     await search.tap()
-    await page.keyboard.type('planting')
+    // Keyboards of phones don't finish the last word before Enter.
+    const devTools = await page.context().newCDPSession(page)
+    await devTools.send('Input.imeSetComposition', { text: 'planting', selectionStart: 8, selectionEnd: 8 })
     await page.keyboard.press('Enter')
     await expect(search).not.toBeFocused()
     await expect(page).toHaveTitle(/^Search/)
