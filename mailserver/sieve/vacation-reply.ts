@@ -30,7 +30,8 @@ export function composeReply({ parsed, from, to }: IncomingMail, reply: Vacation
   const lines = [
     fold(`From: ${headerText(reply.from ?? to)}`),
     `To: <${from}>`,
-    fold(`Subject: ${headerText(subject)}`),
+    // Like Stalwart, without encoding it.
+    `Subject: ${toByteString(subject)}`,
     `Date: ${dateHeader(new Date(now).toISOString())}`,
     `Message-ID: <${randomUUID()}@${to.replace(/^.*@/, '')}>`,
     ...threadHeaders(headers),

@@ -2,6 +2,7 @@ import { randomBytes, randomUUID } from 'node:crypto'
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import PostalMime from 'postal-mime'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
@@ -64,6 +65,15 @@ test('replies to messages, and pauses the active rules after a confirmation', as
   mail.deliver(anna.login, `From: b@example.org\r\nTo: ${anna.login}\r\nSubject: Hello\r\n\r\nHello\r\n`)
   expect(mail.sent().at(-1)).toMatchObject({ from: anna.login, to: ['b@example.org'] })
   expect(await save({ isEnabled: false })).toMatchObject({ active: null })
+})
+
+test('sends a subject with umlauts in a form that every mail program can read', async () => {
+  const subject = 'Zurück am Montag'
+  expect(await save({ subject })).toMatchObject({ value: { subject } })
+  mail.deliver(anna.login, `From: b@example.org\r\nTo: ${anna.login}\r\n\r\nHello\r\n`)
+  const { source } = mail.sent().at(-1)!
+  expect(source.toString('latin1')).not.toMatch(/[^ -~\r\n]/)
+  expect((await PostalMime.parse(source)).subject).toBe(subject)
 })
 
 test('accepts a repeated change, but not an outdated one', async () => {

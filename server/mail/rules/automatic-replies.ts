@@ -14,6 +14,8 @@ import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts
 import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
+import { decodeWords } from '../../mime/charset.ts'
+import { headerText } from '../../mime/write.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import type { PausedRules } from './paused-rules.ts'
 import { canSendToAnyone, isRuleSetItems } from './rule-sets.ts'
@@ -91,6 +93,8 @@ export class AutomaticReplies {
     if (typeof storedReply?.isEnabled !== 'boolean' || typeof state !== 'string')
       throw new Failure(502, 'INVALID_RESPONSE', 'The server returned incomplete automatic reply settings.')
     const value = toReply(storedReply)
+    if (this.#mail.connection.isStalwart && typeof value.subject === 'string')
+      value.subject = decodeWords(value.subject)
     if (!isStoredReply(value))
       throw new Failure(
         409,
@@ -178,11 +182,12 @@ export class AutomaticReplies {
   async #write(state: string, reply: AutomaticReply): Promise<void> {
     const { connection, account } = this.#mail
     const target = { type: 'VacationResponse', using: [VACATION], accountId: account.id, state }
+    const subject = connection.isStalwart ? encodeSubject(reply.subject) : reply.subject
     await updateObject(
       connection,
       target,
       RESPONSE_ID,
-      { ...reply },
+      { ...reply, subject },
       {
         changed: () => new Failure(...CHANGED),
         noResponse: () => uncertain('Saving could not be confirmed. Retry the same change to check its result.'),
@@ -209,6 +214,15 @@ function parseReply({ bodyMode, value }: ReplyChange): AutomaticReply {
   if (!isValid || (isEnabled && !hasText))
     throw invalid('Use a reply message under 2 KB, a subject under 512 bytes, and an end time after the start.')
   return reply
+}
+
+/**
+ * Stalwart sends the subject as it is stored. Without encoded words, some recipients would see other characters instead
+ * of its umlauts.
+ */
+function encodeSubject(subject: string | null): string | null {
+  const encoded = subject && headerText(subject)
+  return encoded && encoded.length <= MAX_SUBJECT_BYTES ? encoded : subject
 }
 
 /** Returns the properties always in the same order, since replies are compared as JSON text. Missing ones are null. */
