@@ -148,6 +148,12 @@ test.each([
     '<img src="cid:a"><p>Open in the browser</p>',
     'The pond is frozen. We skate on Saturday.',
   ],
+  [
+    'does not show what is crossed out',
+    'The seller is not liable for 3 days.',
+    '<p>The seller is <del>not</del> liable<span style="text-decoration: line-through red"> for 3 days</span>.</p>',
+    'The seller is ~~not~~ liable ~~for 3 days~~.',
+  ],
   ['is the same', 'The pond is *frozen*.', '<p>The pond is <b>frozen</b>.</p><p>Ann</p>', 'The pond is *frozen*.'],
 ])('replies and forwards contain the whole text if the plain text %s', (_, plain, html, text) => {
   expect(reply('reply', { body: [plain], html }).draft.body).toMatch(new RegExp(`wrote:\n> ${RegExp.escape(text)}$`))

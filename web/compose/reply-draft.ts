@@ -3,6 +3,7 @@ import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/ma
 import { SIGNATURE_IMAGE_COUNT } from '../../shared/mail/signature-images.ts'
 import type { ForwardAttachment, MailMessage } from '../api/message.ts'
 import { NO_SUBJECT } from '../api/normalize-message.ts'
+import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
@@ -171,11 +172,12 @@ function quotedText(message: MailMessage, forward: boolean): { text: string; sho
 
 /**
  * Returns the plain text, or the text of the HTML part if the plain one has different words: some programs leave it
- * empty, or only write there that the message needs an HTML viewer.
+ * empty, or only write there that the message needs an HTML viewer. Most don't mark there what is crossed out.
  */
 function bodyText({ body, html }: MailMessage): string {
   const plain = body.join('\n\n')
   const formatted = html ? sanitizeText(htmlToPlainText(html)) : ''
+  if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
   const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]
   const differs = plainWords.intersection(htmlWords).size < htmlWords.size / 2
   // If the HTML part shows its text as an image, only the plain text has it.

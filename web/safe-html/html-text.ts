@@ -1,3 +1,4 @@
+import { markCrossedOutText } from './crossed-out-text.ts'
 import { listLabel } from './list-labels.ts'
 import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
@@ -32,6 +33,7 @@ const SPACES = /[ \t\r\n\f]+/
  */
 export function fragmentToText(fragment: DocumentFragment): string {
   replaceRaisedDigits(fragment)
+  markCrossedOutText(fragment)
   const writer = new TextWriter()
   writer.writeAll(fragment)
   const lines = writer.text.split('\n')

@@ -84,6 +84,13 @@ test('the plain text of a list contains its bullets and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
+test('the plain text shows what is crossed out', async () => {
+  const { text, onChange } = await open('<p>We are <s>not <b>at all</b></s> liable.</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  expect(onChange.mock.lastCall![1]).toBe('We are ~~not at all~~ liable.!')
+})
+
 test('the plain text contains the addresses of links, and marks quoted lines', async () => {
   const { text, onChange } = await open(
     `<blockquote><p>See <a href="https://a.test/b">the <strong>map</strong></a></p><p>Ann<br>Ben</p></blockquote>

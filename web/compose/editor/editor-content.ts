@@ -1,5 +1,6 @@
 import { DOMSerializer, type Node as DocumentNode, Fragment } from '@tiptap/pm/model'
 import { DIRECTIONAL_TAGS } from '../../../shared/lib/rich-text.ts'
+import { CROSSED_OUT } from '../../safe-html/crossed-out-text.ts'
 import { linkAddress } from '../../safe-html/html-text.ts'
 import { listLabel } from '../../safe-html/list-labels.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -123,18 +124,25 @@ function textOf(node: DocumentNode): string {
   return node.type.name === 'blockquote' ? `> ${text.replaceAll('\n', '\n> ')}` : text
 }
 
-/** The text of a paragraph or heading, with the addresses of its links. */
+/** The text of a paragraph or heading, with the addresses of its links and marks around crossed-out words. */
 function lineText({ children }: DocumentNode): string {
   let text = ''
   let linkStart = 0
   for (const [index, node] of children.entries()) {
     const url = linkUrl(node)
+    const isCrossed = isCrossedOut(node)
+    if (isCrossed && !isCrossedOut(children[index - 1])) text += CROSSED_OUT
     if (url !== linkUrl(children[index - 1])) linkStart = text.length
     text += node.text ?? '\n'
     // Formatting divides a link into several nodes.
     if (url && url !== linkUrl(children[index + 1])) text += linkAddress(text.slice(linkStart), url)
+    if (isCrossed && !isCrossedOut(children[index + 1])) text += CROSSED_OUT
   }
   return text
+}
+
+function isCrossedOut(node: DocumentNode | undefined): boolean {
+  return node?.marks.some(({ type }) => type.name === 'strike') === true
 }
 
 function linkUrl(node: DocumentNode | undefined): string | undefined {
