@@ -43,7 +43,7 @@ export function parseTemplateFile(text: string, current: readonly MailTemplate[]
     const sameTitle = !duplicate && titles.has(template.title)
     existing.add(key)
     titles.add(template.title)
-    const normalized = template.html !== undefined && isObject(item) && template.html !== item.html
+    const normalized = template.html !== undefined && isObject(item) && template.html !== reserialized(item.html)
     return { id: randomUuid(), template, duplicate, sameTitle, normalized }
   })
 }
@@ -62,6 +62,11 @@ function parsed(text: string): unknown {
 
 function isShortList(items: unknown): items is unknown[] {
   return Array.isArray(items) && items.length <= MAX_TEMPLATES
+}
+
+/** Returns HTML as the browser writes it. The server writes `<br />` instead of `<br>`, for example. */
+function reserialized(html: unknown): string {
+  return new DOMParser().parseFromString(String(html), 'text/html').body.innerHTML
 }
 
 function importedTemplate(item: unknown, number: number): TemplateContent {

@@ -50,8 +50,12 @@ test('imports all templates of a file or none, and marks existing ones', () => {
   ])
   const { title, category, subject, body, favorite } = template()
   const item = { title, category, subject, body, favorite }
-  const [styled] = parseTemplateFile(file({ ...item, html: '<p onclick="x()">Hi</p><img src="cid:a">' }), [])
+  const [styled, exported] = parseTemplateFile(
+    file({ ...item, html: '<p onclick="x()">Hi</p><img src="cid:a">' }, { ...item, html: '<p>Hi<br />you</p>' }),
+    [],
+  )
   expect(styled).toMatchObject({ normalized: true, template: { html: '<p>Hi</p>' } })
+  expect(exported).toMatchObject({ normalized: false, template: { html: '<p>Hi<br>you</p>' } })
   expect(() => parseTemplateFile(file(item, { ...item, title: '' }), [])).toThrow('Template 2 has missing, invalid')
   expect(() => parseTemplateFile(file({ ...item, body: ' ' }), [])).toThrow('Template 1 is empty.')
   const tagsOnly = { ...item, body: '', html: '<p>&nbsp;<br></p>' }
