@@ -16,8 +16,9 @@ export const CopyMarker = Extension.create({
   },
 })
 
+/** Returns false if Safari has changed the HTML, which it does if "Paste" is chosen in the page's own menu. */
 export function isCopiedHere(html: string): boolean {
-  return html.includes(MARKER)
+  return html.includes(MARKER) && !html.includes('-webkit-tap-highlight-color')
 }
 
 /**

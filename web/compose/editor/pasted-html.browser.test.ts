@@ -18,3 +18,9 @@ test('prices in a table that was copied from a message stay on the right', () =>
   const table = '<table><tr><td>Bus</td><td style="text-align: -webkit-right">8 €</td></tr></table>'
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
+
+test('text that was copied here stays without a color if Safari has added one', () => {
+  const added = 'caret-color: #000; color: #000; -webkit-tap-highlight-color: #0006; -webkit-text-stroke-width: 0px'
+  const html = `<p data-tavro-copy="" data-pm-slice="1 1 []" style="${added}"><strong>this</strong></p>`
+  expect(pastedHtml(html, 'this', [])).toBe('<p><strong>this</strong></p>')
+})
