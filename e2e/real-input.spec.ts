@@ -118,6 +118,16 @@ test.describe('on a phone', () => {
     await expect(search).toHaveValue('')
   })
 
+  test('the menu of a message stays open when it takes the focus and the keyboard disappears', async ({ page }) => {
+    await page.getByLabel('Search all mail').tap()
+    await page.setViewportSize({ width: 390, height: 500 })
+    await page.locator('.message-row').first().click({ button: 'right' })
+    await expect(page.getByRole('menuitem').first()).toBeFocused()
+    await page.setViewportSize({ width: 390, height: 844 })
+    await page.getByRole('menuitem', { name: 'Star message' }).tap()
+    await expect(page.getByRole('menu')).toBeHidden()
+  })
+
   test('a quick reply is saved in Drafts when the page is hidden, even if another message is open by then', async ({
     page,
     sampleServer,

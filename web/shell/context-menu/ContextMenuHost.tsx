@@ -125,16 +125,22 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
 
 function ContextMenu({ x, y, groups, section, returnTo, onClose }: OpenMenu & { onClose(): void }) {
   const element = useRef<HTMLDivElement>(null)
-  useCloseOutside(element, onClose)
-  useCloseLayerOnBack(true, onClose)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: opening the menu elsewhere changes its actions
-  useLayoutEffect(() => {
+  const place = () => {
     const menu = element.current!
     const { left, top, width, height } = visibleArea()
     menu.style.maxHeight = `${height - 2 * MARGIN}px`
     const size = menu.getBoundingClientRect()
     menu.style.left = `${clampPosition(x, left, width, size.width, MARGIN)}px`
     menu.style.top = `${clampPosition(y, top, height, size.height, MARGIN)}px`
+  }
+  useCloseOutside(element, onClose)
+  // The keyboard of a phone disappears when the menu takes the focus.
+  useOnResize(() => (isTouchScreen() ? place() : onClose()))
+  useCloseLayerOnBack(true, onClose)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: opening the menu elsewhere changes its actions
+  useLayoutEffect(() => {
+    place()
+    const menu = element.current!
     const first = enabledButtons(menu)[0] ?? menu
     first.focus({ preventScroll: true })
   }, [x, y, groups])
@@ -190,13 +196,19 @@ function ContextMenu({ x, y, groups, section, returnTo, onClose }: OpenMenu & { 
 function useCloseOutside(element: { current: HTMLElement | null }, onClose: () => void): void {
   const close = useEffectEvent(onClose)
   useEffect(() => {
-    const end = new AbortController()
-    const { signal } = end
     const closeIfOutside = ({ target }: Event) => {
       if (!element.current?.contains(target as Node)) close()
     }
-    document.addEventListener('pointerdown', closeIfOutside, { capture: true, signal })
-    window.addEventListener('resize', () => close(), { signal })
-    return () => end.abort()
+    document.addEventListener('pointerdown', closeIfOutside, true)
+    return () => document.removeEventListener('pointerdown', closeIfOutside, true)
   }, [element])
+}
+
+function useOnResize(onResize: () => void): void {
+  const run = useEffectEvent(onResize)
+  useEffect(() => {
+    const listener = () => run()
+    window.addEventListener('resize', listener)
+    return () => window.removeEventListener('resize', listener)
+  }, [])
 }
