@@ -16,6 +16,8 @@ interface SearchFieldProps {
   onChange(value: string): void
   /** Called when the user presses Enter. */
   onEnter?(): void
+  /** Called when the field loses the focus. */
+  onLeave?(): void
   /** Lets others focus the field. */
   inputRef?: RefObject<HTMLInputElement | null>
   /** Buttons at the end of the field. */
@@ -24,7 +26,7 @@ interface SearchFieldProps {
 
 /** The search field of a section. The "/" key moves the focus here. */
 export function SearchField(props: SearchFieldProps) {
-  const { label, placeholder = label, hint = label, value, onChange, onEnter, inputRef, children } = props
+  const { label, placeholder = label, hint = label, value, onChange, onEnter, onLeave, inputRef, children } = props
   const ownRef = useRef<HTMLInputElement>(null)
   const input = inputRef ?? ownRef
   const clear = () => {
@@ -51,6 +53,7 @@ export function SearchField(props: SearchFieldProps) {
         value={value}
         onChange={(event) => onChange(event.target.value)}
         onKeyDown={keyDown}
+        onBlur={onLeave}
       />
       {value && <IconButton name="x" label="Clear search" className="search-clear" onClick={clear} />}
       {children}

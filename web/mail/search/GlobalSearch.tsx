@@ -1,6 +1,7 @@
 import { IconButton } from '../../ui/IconButton.tsx'
 import { SearchField } from '../../ui/SearchField.tsx'
 import { useMail } from '../use-mail.ts'
+import { useTypedText } from './use-typed-text.ts'
 
 /** The search field. With `onOptions`, it has a button for the search options. */
 export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
@@ -9,8 +10,20 @@ export function GlobalSearch({ onOptions }: { onOptions?: () => void }) {
   const setQuery = useMail((mail) => mail.setQuery)
   const searchNow = useMail((mail) => mail.searchNow)
   const searching = useMail((mail) => mail.searching)
+  const { text, type, passOn } = useTypedText(query, setQuery)
+  const search = () => {
+    passOn()
+    searchNow()
+  }
   return (
-    <SearchField label="Search all mail" inputRef={input} value={query} onChange={setQuery} onEnter={searchNow}>
+    <SearchField
+      label="Search all mail"
+      inputRef={input}
+      value={text}
+      onChange={type}
+      onEnter={search}
+      onLeave={passOn}
+    >
       {onOptions && (
         <IconButton
           name="settings-2"
