@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core'
 import { buildPage } from '../tools/build.ts'
 import { startLargeMailServer } from './mail-server.ts'
 import { END_MARK, measureBusyTime } from './main-thread-tasks.ts'
-import { openInbox } from './open-inbox.ts'
+import { openFolder, openInbox } from './open-inbox.ts'
 import { median } from './ratio.ts'
 import type { Measurement } from './run.ts'
 
@@ -31,11 +31,17 @@ export async function everydaySteps(): Promise<Measurement[]> {
   }
   const signingIn = await measure(() => openSignInForm(browser, page.url()))
   const reopening = await measure(() => reopen(browser, page))
+  const searching = await measure(() => search(page))
+  const archiving = await measure(() => archive(browser, page))
+  const returning = await measure(() => returnToInbox(browser, page))
   await close()
   const unit = 'relative to showing a plain list'
   return [
     { name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 },
     { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 2.7 },
+    { name: `sending a search after the last letter and Enter, ${unit}`, ratio: searching, limit: 0.4 },
+    { name: `removing an archived message from the list, ${unit}`, ratio: archiving, limit: 0.8 },
+    { name: `returning to the Inbox, ${unit}`, ratio: returning, limit: 0.8 },
   ]
 }
 
@@ -60,6 +66,54 @@ async function reopen(browser: Browser, page: Page): Promise<number> {
   })
   await page.waitForTimeout(PAUSE_MS)
   return time
+}
+
+/** Returns the time until the search is sent, since the mail server determines the rest. */
+async function search(page: Page): Promise<number> {
+  await page.getByRole('searchbox', { name: 'Search all mail' }).click()
+  const time = page.evaluate(
+    () =>
+      new Promise<number>((resolve) => {
+        const { fetch } = window
+        let typed = 0
+        document.addEventListener('input', () => (typed = performance.now()), { capture: true, once: true })
+        window.fetch = (...request) => {
+          window.fetch = fetch
+          resolve(performance.now() - typed)
+          return fetch(...request)
+        }
+      }),
+  )
+  await page.keyboard.insertText('bicycle')
+  await page.keyboard.press('Enter')
+  await page.locator('.message-row:has(mark)').first().waitFor()
+  await page.getByRole('button', { name: 'Clear search' }).click()
+  await page.waitForTimeout(PAUSE_MS)
+  return time
+}
+
+async function archive(browser: Browser, page: Page): Promise<number> {
+  const row = page.locator('.message-row').first()
+  await row.click()
+  await page.waitForTimeout(PAUSE_MS)
+  const id = await row.getAttribute('data-scroll-id')
+  const button = page.getByRole('toolbar', { name: 'Message' }).getByRole('button', { name: 'Archive' })
+  const time = await measureBusyTime(browser, page, async () => {
+    await button.evaluate((element) => (element as HTMLElement).click())
+    await markWhenShown(page, `.mail-list:not(:has([data-scroll-id="${id}"]))`)
+  })
+  await page.waitForTimeout(PAUSE_MS)
+  return time
+}
+
+async function returnToInbox(browser: Browser, page: Page): Promise<number> {
+  await openFolder(page, 'Junk Mail')
+  await page.waitForTimeout(PAUSE_MS)
+  const button = page.locator('.nav-row').getByRole('button', { name: 'Inbox' }).first()
+  return measureBusyTime(browser, page, async () => {
+    await button.evaluate((element) => (element as HTMLElement).click())
+    await markWhenShown(page, '.message-row')
+  })
 }
 
 /** Sets the mark that ends the measurement when the page has drawn an element. */
