@@ -15,6 +15,15 @@ export function searchWords(text: string): string[] {
   return significantWords.length ? significantWords : words.slice(0, 1)
 }
 
+/**
+ * Returns copied text as people would type it. The names of files on a Mac have separate accents, web pages have soft
+ * hyphens, and PDF files have ligatures. Most search indexes don't recognize such words.
+ */
+export function toTypedText(text: string): string {
+  const expanded = text.replace(/[\ufb00-\ufb06]/g, (ligature) => ligature.normalize('NFKC'))
+  return expanded.replaceAll('\u00ad', '').normalize()
+}
+
 export function toStraightQuotes(text: string): string {
   return text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
 }

@@ -12,8 +12,11 @@ test.each([
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: words.map((text) => ({ text })) })
 })
 
-test('finds accents that were copied from the name of a file on a Mac', () => {
-  const [copied, typed] = ['étage'.normalize('NFD'), 'étage']
+test.each([
+  ['the name of a file on a Mac', 'e\u0301tage', 'étage'],
+  ['a web page', 'Gewähr\u00adleistung', 'Gewährleistung'],
+  ['a PDF file', 'P\ufb02icht', 'Pflicht'],
+])('finds words that were copied from %s', (_, copied, typed) => {
   const { filter } = messageQuery({ query: copied, search: { subject: copied } })
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
 })

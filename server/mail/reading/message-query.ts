@@ -2,7 +2,7 @@ import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
-import { searchWords } from '../../lib/search-words.ts'
+import { searchWords, toTypedText } from '../../lib/search-words.ts'
 import { type SpellingsOf, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
@@ -58,9 +58,8 @@ export function messageQuery(
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
-  // In the names of files that are copied on a Mac, accents are separate characters.
-  const composedQuery = query.normalize()
-  const text = isStalwart ? toIndexedSubject(composedQuery) : composedQuery.trim()
+  const typedQuery = toTypedText(query)
+  const text = isStalwart ? toIndexedSubject(typedQuery) : typedQuery.trim()
   const conditions = advancedSearch(search, spellingsOf).map((condition) =>
     isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,
   )
