@@ -69,3 +69,15 @@ test('shows another folder from the top', async () => {
   await rerender(<List scope="three" folder="Archive" rows={numbers(60, 120)} />)
   expect(list.scrollTop).toBe(0)
 })
+
+test('keeps the visible rows in place when others are added above them, also in Safari', async () => {
+  vi.spyOn(CSS, 'supports').mockReturnValue(false)
+  const { getByTestId, rerender } = await render(<List scope="four" rows={numbers(0, 60)} />)
+  const list = getByTestId('list').element() as HTMLElement
+  list.style.overflowAnchor = 'none'
+  list.scrollTop = 915
+  await frame()
+  await rerender(<List scope="four" rows={numbers(-3, 60)} />)
+  expect(distance(list, 30)).toBe(-15)
+  vi.restoreAllMocks()
+})

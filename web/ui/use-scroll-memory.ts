@@ -204,11 +204,26 @@ class ScrollKeeper {
   #contentsChanged(): void {
     this.#rows = undefined
     this.#sizes.disconnect()
-    if (!this.#target) return
+    if (!this.#target) {
+      if (!CSS.supports('overflow-anchor', 'auto')) this.#keepRowInPlace()
+      return
+    }
     const { firstElementChild, lastElementChild } = this.#element
     const inner = this.#element.querySelectorAll(`.${CLASS.reading}, ul`)
     for (const part of [this.#element, firstElementChild, lastElementChild, ...inner]) part && this.#sizes.observe(part)
     this.#restore()
+  }
+
+  /**
+   * Safari doesn't do this itself: when new mail arrived at the top, somebody who reads further down would click the
+   * wrong message.
+   */
+  #keepRowInPlace(): void {
+    const { top, anchor, offset = 0 } = this.#savedPosition() ?? {}
+    const row = top && anchor !== undefined && this.#canMeasure() ? this.#row(anchor) : null
+    // After the latest scroll movement, its event may not have been handled yet.
+    if (!row || this.#element.scrollTop !== top) return
+    this.#element.scrollTop += row.getBoundingClientRect().top - this.#element.getBoundingClientRect().top - offset
   }
 
   #canMeasure(): boolean {
