@@ -20,3 +20,8 @@ test.each([
   const { filter } = messageQuery({ query: copied, search: { subject: copied } })
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
 })
+
+test('finds a pasted text although the search field divides its last word', () => {
+  const query = 'ponds '.repeat(84).slice(0, 500)
+  expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: Array(83).fill({ text: 'ponds' }) })
+})

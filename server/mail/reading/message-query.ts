@@ -29,6 +29,7 @@ export interface MessageListOptions {
 
 export const MAX_LIST_LENGTH = 10_000_000
 export const MAX_PAGE_SIZE = 100
+const MAX_QUERY_LENGTH = 500
 
 const FILTERS: Record<string, JsonObject[]> = {
   all: [],
@@ -52,13 +53,15 @@ export function messageQuery(
   if (
     !isValidLimit ||
     !isWholeNumber(position, 0, MAX_LIST_LENGTH) ||
-    query.length > 500 ||
+    query.length > MAX_QUERY_LENGTH ||
     !Object.hasOwn(FILTERS, filter)
   )
     throw invalidQuery('Invalid message query.')
   if (excludeMailboxId !== undefined && !isId(excludeMailboxId)) throw invalidQuery('Invalid excluded folder.')
 
-  const typedQuery = toTypedText(query)
+  // The page shortens a pasted text to this length, which can divide its last word.
+  const wholeWords = query.length < MAX_QUERY_LENGTH ? query : query.replace(/\s\S*$/, '')
+  const typedQuery = toTypedText(wholeWords)
   const text = isStalwart ? toIndexedSubject(typedQuery) : typedQuery.trim()
   const conditions = advancedSearch(search, spellingsOf).map((condition) =>
     isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,
