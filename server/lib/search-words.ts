@@ -17,11 +17,14 @@ export function searchWords(text: string): string[] {
 
 /**
  * Returns copied text as people would type it. The names of files on a Mac have separate accents, web pages have soft
- * hyphens, and PDF files have ligatures. Most search indexes don't recognize such words.
+ * hyphens, and PDF files have ligatures. Most search indexes don't recognize such words. Those that were divided at the
+ * end of a line are left out if there are others, because "Vor- und Nachteile" must not be joined.
  */
 export function toTypedText(text: string): string {
   const expanded = text.replace(/[\ufb00-\ufb06]/g, (ligature) => ligature.normalize('NFKC'))
-  return expanded.replaceAll('\u00ad', '').normalize()
+  const typed = expanded.replaceAll('\u00ad', '').normalize()
+  const undivided = typed.replace(/\S*\p{L}-\s+\p{Ll}\S*/gu, '')
+  return /\p{L}/u.test(undivided) ? undivided : typed
 }
 
 export function toStraightQuotes(text: string): string {

@@ -16,6 +16,7 @@ test.each([
   ['the name of a file on a Mac', 'e\u0301tage', 'étage'],
   ['a web page', 'Gewähr\u00adleistung', 'Gewährleistung'],
   ['a PDF file', 'P\ufb02icht', 'Pflicht'],
+  ['two lines of a PDF file', 'Gewähr- leistung Mangel', 'Mangel'],
 ])('finds words that were copied from %s', (_, copied, typed) => {
   const { filter } = messageQuery({ query: copied, search: { subject: copied } })
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
