@@ -128,6 +128,16 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('menu')).toBeHidden()
   })
 
+  test('a form stays where it is when the keyboard disappears', async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, 'New Event').tap()
+    await page.setViewportSize({ width: 390, height: 400 })
+    const field = page.getByLabel('Event description')
+    await field.tap()
+    await page.setViewportSize({ width: 390, height: 844 })
+    await expect(field).toBeInViewport()
+  })
+
   test('a quick reply is saved in Drafts when the page is hidden, even if another message is open by then', async ({
     page,
     sampleServer,

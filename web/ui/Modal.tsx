@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import { isComposing } from '../lib/is-composing.ts'
 import { focusReturnTarget } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
+import { useDialogScroll } from './use-dialog-scroll.ts'
 import { useFocusNeighbor } from './use-focus-neighbor.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
 import './dialog.css'
@@ -30,6 +31,7 @@ interface ModalProps {
 export function Modal({ labelledBy, onClose, busy = false, isHidden = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
   const isShown = useModal(element, isHidden)
+  useDialogScroll(element)
   useFocusNeighbor(element)
   useRestoreFocus(element, busy, () => () => element.current && initialFocus(element.current))
 
