@@ -110,3 +110,19 @@ test('lists only the tags of the selected account', async ({ page }) => {
   }
   await Promise.all([tavro.close(), home.close(), work.close()])
 })
+
+test('leads to the rules and automatic replies of each mailbox', async ({ page }) => {
+  const { home, work, tavro } = await openAllInboxes(page)
+  const settings = page.getByRole('button', { name: 'Settings', exact: true })
+  await settings.click()
+  await page.getByRole('button', { name: 'Rules & replies' }).click()
+  await page.getByRole('button', { name: 'Show mailboxes' }).click()
+  // This one was selected before all inboxes were.
+  await page.getByRole('button', { name: 'Switch to work@tavro.test' }).click()
+  await expect(page.getByRole('button', { name: 'All inboxes' })).toBeVisible()
+  await settings.click()
+  await page.getByRole('button', { name: 'Rules & replies' }).click()
+  await page.getByRole('button', { name: 'Set up' }).click()
+  await expect(page.getByRole('dialog', { name: 'Automatic replies' })).toContainText('work@tavro.test')
+  await Promise.all([tavro.close(), home.close(), work.close()])
+})

@@ -15,7 +15,7 @@ import {
   startupOptions,
   startupValue,
 } from './connection-labels.ts'
-import { MAX_CONNECTIONS } from './connection-state.ts'
+import { MAX_CONNECTIONS, showsAllInboxes } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SignOutButton } from './SignOutButton.tsx'
 import { useIdleMinutes } from './use-idle-sign-out.ts'
@@ -98,7 +98,7 @@ function MailboxRow({ connections, session }: AccountSettingsPanelProps & { sess
           </span>
         </small>
       </span>
-      {session === state.active && health.state !== 'expired' ? (
+      {session === state.active && health.state !== 'expired' && !showsAllInboxes(state) ? (
         <span className="settings-tag">Current</span>
       ) : (
         <button

@@ -73,7 +73,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
   const source = useSource()
   const [desktop, setDesktop] = useDesktopApp()
   const availability: Partial<Record<SectionKey, boolean>> = {
-    rules: source.rules !== undefined || source.automaticReplies !== undefined,
+    rules: accountSources(source).some(({ rules, automaticReplies }) => rules ?? automaticReplies),
     transfer: accountSources(source).some(({ mailImport, exportScope }) => mailImport ?? exportScope),
     desktop: desktop !== null,
   }
@@ -110,7 +110,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setSubDialog({ kind, senderId })} />,
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
     notifications: account?.notifications ?? <NotificationsSignedOut />,
-    rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} />,
+    rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} onSwitch={() => selectSection('account')} />,
     folders: <FolderSettings onFolder={(folderId) => setSubDialog({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onImport={props.onImport} onExport={() => setSubDialog({ kind: 'export' })} />,
     desktop: desktop && <DesktopAppSettings app={desktop} onChange={setDesktop} />,

@@ -4,12 +4,28 @@ import { useBusy, useSource } from '../../workspace/use-workspace.ts'
 
 interface RulesSettingsProps {
   onOpen(dialog: 'replies' | 'rules'): void
+  /** Lets the user leave the combined inbox, which has no rules of its own. */
+  onSwitch(): void
 }
 
 /** Opens the rules and automatic replies of the mail server. */
-export function RulesSettings({ onOpen }: RulesSettingsProps) {
-  const { automaticReplies, rules } = useSource()
+export function RulesSettings({ onOpen, onSwitch }: RulesSettingsProps) {
+  const source = useSource()
   const busy = useBusy()
+  const { automaticReplies, rules } = source
+  if (source.mode === 'live' && source.unified)
+    return (
+      <SettingsBlock title="All inboxes" scope="server">
+        <SettingsRow
+          label="Choose a mailbox first"
+          note="Each mailbox has its own rules and automatic replies. Switch to it to change them."
+        >
+          <button type="button" onClick={onSwitch}>
+            Show mailboxes
+          </button>
+        </SettingsRow>
+      </SettingsBlock>
+    )
   return (
     <>
       {automaticReplies && (
