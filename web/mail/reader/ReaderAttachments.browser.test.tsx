@@ -13,8 +13,9 @@ function file(name: string, mediaType: string, bytes: number): MessageFile {
   return { name, mediaType, bytes, size: '1 KB', kind: 'file', partId: name }
 }
 
-test('previews the first small image automatically, and offers the actions that each file supports', async () => {
+test('previews the first small image that the message does not show itself, and offers the actions that each file supports', async () => {
   const files = [
+    file('photo.gif', 'image/gif', GIF.length),
     file('large.png', 'image/png', 3 * MIB),
     file('small.gif', 'image/gif', GIF.length),
     file('huge.png', 'image/png', 30 * MIB),
@@ -24,12 +25,17 @@ test('previews the first small image automatically, and offers the actions that 
   const previewAttachment = vi.fn(async () => ({ name: '', blob: new Blob([GIF]) }))
   const tnefFiles = vi.fn(async () => [{ index: 0, name: 'plan.txt', mediaType: 'text/plain', size: 1_025 }])
   const workspace = testWorkspace({ attachment: previewAttachment, tnefFiles, attachmentDownload: vi.fn() })
-  const screen = await render(withMail({ message: testMessage({ files }) }, <ReaderAttachments />, workspace))
+  const message = testMessage({ files, inlineImages: [{ cid: 'photo', partId: 'photo.gif' }] })
+  const screen = await render(withMail({ message }, <ReaderAttachments />, workspace))
 
   await expect.element(screen.getByAltText('Preview of small.gif')).toBeVisible()
   expect(previewAttachment).toHaveBeenCalledExactlyOnceWith('m1', 'small.gif', expect.anything())
   const previews = screen.getByRole('button', { name: /^(Preview|Hide preview of) / }).elements()
-  expect(previews.map((button) => button.ariaLabel)).toEqual(['Preview large.png', 'Hide preview of small.gif'])
+  expect(previews.map((button) => button.ariaLabel)).toEqual([
+    'Preview photo.gif',
+    'Preview large.png',
+    'Hide preview of small.gif',
+  ])
   await screen.getByRole('button', { name: 'Show files inside' }).click()
   await expect.element(screen.getByText('2 KB')).toBeVisible()
 })

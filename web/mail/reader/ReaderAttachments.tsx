@@ -32,10 +32,11 @@ function Attachments({ message }: { message: MailMessage }) {
   const { busy, error, run } = transfer
   const isAttachment = !isTnefTarget(transfer.target)
   const [canceled, setCanceled] = useState(false)
-  const { files } = message
+  const { files, inlineImages } = message
+  const isInMessage = (file: MessageFile) => inlineImages.some(({ partId }) => partId === file.partId)
   const isJunk = useMail(({ mailboxes }) => isInRole('junk', message, mailboxes))
   const [previewedPartId, setPreviewedPartId] = useState(() =>
-    isJunk ? undefined : files.find(hasAutoPreview)?.partId,
+    isJunk ? undefined : files.find((file) => hasAutoPreview(file) && !isInMessage(file))?.partId,
   )
   const [dialog, setDialog] = useState<MessageFile>()
   const section = useRef<HTMLElement>(null)
