@@ -111,11 +111,14 @@ test('lists only the tags of the selected account', async ({ page }) => {
   await Promise.all([tavro.close(), home.close(), work.close()])
 })
 
-test('leads to the rules and automatic replies of each mailbox', async ({ page }) => {
+test('leads to the signatures, rules and automatic replies of each mailbox', async ({ page }) => {
   const { home, work, tavro } = await openAllInboxes(page)
   const settings = page.getByRole('button', { name: 'Settings', exact: true })
   await settings.click()
   await page.getByRole('button', { name: 'Rules & replies' }).click()
+  await expect(page.getByText('its own rules and automatic replies')).toBeVisible()
+  await page.getByRole('button', { name: /^Writing/ }).click()
+  await expect(page.getByText('its own senders and signatures')).toBeVisible()
   await page.getByRole('button', { name: 'Show mailboxes' }).click()
   // This one was selected before all inboxes were.
   await page.getByRole('button', { name: 'Switch to work@tavro.test' }).click()

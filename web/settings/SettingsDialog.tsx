@@ -89,6 +89,7 @@ export function SettingsDialog(props: SettingsDialogProps) {
     setPanelOpen(true)
     requestAnimationFrame(() => panel.current?.scrollTo(0, 0))
   }
+  const showMailboxes = () => selectSection('account')
   const wasPanelOpen = useRef(isPanelOpen)
   useLayoutEffect(() => {
     if (wasPanelOpen.current === isPanelOpen) return
@@ -107,10 +108,16 @@ export function SettingsDialog(props: SettingsDialogProps) {
     account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
     appearance: <AppearanceSettings style={style} onStyle={props.onStyle} />,
     reading: <ReadingSettings scopeOverride={scopeOverride} />,
-    writing: <WritingSettings undoSend={undoSend} onOpen={(kind, senderId) => setSubDialog({ kind, senderId })} />,
+    writing: (
+      <WritingSettings
+        undoSend={undoSend}
+        onOpen={(kind, senderId) => setSubDialog({ kind, senderId })}
+        onSwitch={showMailboxes}
+      />
+    ),
     privacy: <PrivacySettings scopeOverride={scopeOverride} initialDomain={props.initialDomain} />,
     notifications: account?.notifications ?? <NotificationsSignedOut />,
-    rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} onSwitch={() => selectSection('account')} />,
+    rules: <RulesSettings onOpen={(kind) => setSubDialog({ kind })} onSwitch={showMailboxes} />,
     folders: <FolderSettings onFolder={(folderId) => setSubDialog({ kind: 'folder', folderId })} />,
     transfer: <TransferSettings onImport={props.onImport} onExport={() => setSubDialog({ kind: 'export' })} />,
     desktop: desktop && <DesktopAppSettings app={desktop} onChange={setDesktop} />,

@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { Alert } from '../../ui/Alert.tsx'
+import { ChooseMailbox } from '../../ui/ChooseMailbox.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
 import { accountSource, workspaceScope } from '../../workspace/account.ts'
@@ -14,9 +15,11 @@ const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `
 interface WritingSettingsProps {
   undoSend: UndoSend
   onOpen(dialog: 'sender' | 'add-sender' | 'templates', senderId?: string): void
+  /** Lets the user leave the combined inbox, in which senders can't be changed. */
+  onSwitch(): void
 }
 
-export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
+export function WritingSettings({ undoSend, onOpen, onSwitch }: WritingSettingsProps) {
   const options = useWritingOptions()
   const editable = options?.identityEditingEnabled === true
   const source = useSource()
@@ -27,6 +30,9 @@ export function WritingSettings({ undoSend, onOpen }: WritingSettingsProps) {
   return (
     <>
       {editable && <SenderList onOpen={onOpen} />}
+      {source.mode === 'live' && source.unified && (
+        <ChooseMailbox note="Each mailbox has its own senders and signatures." onSwitch={onSwitch} />
+      )}
       <SignatureUseSettings key={scope} scope={scope} />
       <SettingsBlock title="Sending" scope="device">
         <SettingsSelectRow

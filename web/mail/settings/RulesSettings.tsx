@@ -1,3 +1,4 @@
+import { ChooseMailbox } from '../../ui/ChooseMailbox.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../../ui/SettingsRow.tsx'
 import { useBusy, useSource } from '../../workspace/use-workspace.ts'
@@ -14,18 +15,7 @@ export function RulesSettings({ onOpen, onSwitch }: RulesSettingsProps) {
   const busy = useBusy()
   const { automaticReplies, rules } = source
   if (source.mode === 'live' && source.unified)
-    return (
-      <SettingsBlock title="All inboxes" scope="server">
-        <SettingsRow
-          label="Choose a mailbox first"
-          note="Each mailbox has its own rules and automatic replies. Switch to it to change them."
-        >
-          <button type="button" onClick={onSwitch}>
-            Show mailboxes
-          </button>
-        </SettingsRow>
-      </SettingsBlock>
-    )
+    return <ChooseMailbox note="Each mailbox has its own rules and automatic replies." onSwitch={onSwitch} />
   return (
     <>
       {automaticReplies && (
