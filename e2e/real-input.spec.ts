@@ -138,6 +138,15 @@ test.describe('on a phone', () => {
     await expect(field).toBeInViewport()
   })
 
+  test('"Reply" above the keyboard continues the quick reply', async ({ page }) => {
+    await page.getByText('Re: Willow Park: planting plan').first().tap()
+    await page.getByLabel(/^Quick reply to/).tap()
+    await page.setViewportSize({ width: 390, height: 400 })
+    await page.keyboard.type('The ladder is too short.')
+    await button(page, 'Reply').last().tap()
+    await expect(page.getByLabel('Message body')).toHaveValue(/^The ladder is too short\.\n/)
+  })
+
   test('a quick reply is saved in Drafts when the page is hidden, even if another message is open by then', async ({
     page,
     sampleServer,

@@ -32,9 +32,13 @@ export function writeQuickReplyDraft(key: string, draft: Draft): void {
   if (draft.body) quickReplyDrafts.set(key, draft)
 }
 
-/** Returns the quick reply that was changed last in this view. */
-export function latestQuickReplyDraft(viewScope: DraftScope): (Draft & { key: string }) | undefined {
-  const latest = [...quickReplyDrafts].findLast(([, draft]) => draft.viewScope === viewScope && hasText(draft))
+/** Returns the quick reply that was changed last in this view, or the one to this message. */
+export function latestQuickReplyDraft(
+  viewScope: DraftScope,
+  messageId?: string,
+): (Draft & { key: string }) | undefined {
+  const drafts = [...quickReplyDrafts].filter(([, draft]) => draft.viewScope === viewScope && hasText(draft))
+  const latest = drafts.findLast(([, { message }]) => messageId === undefined || message.id === messageId)
   return latest && { key: latest[0], ...latest[1] }
 }
 

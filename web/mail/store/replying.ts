@@ -30,9 +30,7 @@ export function saveQuickReplyBeforeSuspension(core: StoreCore): void {
   const save = () => {
     const draft = latestQuickReplyDraft(currentScope(core.source))
     if (!draft || core.isBusy || navigation.state.isComposing) return
-    const { key, message, body } = draft
-    const quick = { body, send: false, onTaken: () => clearQuickReplyDraft(key) }
-    commands.state.reply?.({ mode: 'reply', message, quick })
+    commands.state.reply?.({ mode: 'reply', message: draft.message, quick: continuedInComposer(draft) })
   }
   core.effect(
     () => [],
@@ -66,9 +64,19 @@ export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
   else compose?.(fields)
 }
 
-/** Replies to the open message, or forwards it. */
-export function respond(core: StoreCore, mode: ReplyMode, quick?: QuickReply): void {
+function continuedInComposer({ key, body }: { key: string; body: string }): QuickReply {
+  return { body, send: false, onTaken: () => clearQuickReplyDraft(key) }
+}
+
+/**
+ * Replies to the open message, or forwards it. A reply continues the text in the field below the message. Above the
+ * keyboard of a phone, the "Reply" button is next to that text and looks as if it sent it.
+ */
+export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickReply): void {
   const message = core.opened
+  const isReply = mode === 'reply' || mode === 'reply-all'
+  const draft = message && isReply ? latestQuickReplyDraft(currentScope(core.source), message.id) : undefined
+  const quick = quickReply ?? (draft && continuedInComposer(draft))
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
   if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.isBusy) return
   core.workspace.commands.state.reply?.({ mode, message, quick })
