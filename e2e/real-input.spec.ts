@@ -143,6 +143,7 @@ test.describe('on a phone', () => {
     await page.getByLabel(/^Quick reply to/).tap()
     await page.setViewportSize({ width: 390, height: 400 })
     await page.keyboard.type('The ladder is too short.')
+    await expect(page.getByRole('group', { name: 'Quick reply' }).getByText('Send', { exact: true })).toBeInViewport()
     await button(page, 'Reply').last().tap()
     await expect(page.getByLabel('Message body')).toHaveValue(/^The ladder is too short\.\n/)
   })

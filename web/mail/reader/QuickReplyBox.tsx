@@ -48,9 +48,13 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     })
   }, [replyKey])
 
-  // The field grows downward, usually out of the visible part.
+  // The field grows downward, usually out of the visible part. Then the keyboard of a phone covers its buttons.
   useEffect(() => {
-    if (isActive) box.current?.scrollIntoView({ block: 'nearest' })
+    if (!isActive) return
+    const show = () => box.current?.scrollIntoView({ block: 'nearest' })
+    show()
+    window.addEventListener('resize', show)
+    return () => window.removeEventListener('resize', show)
   }, [isActive])
 
   const write = (text: string) => {
