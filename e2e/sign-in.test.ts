@@ -315,3 +315,24 @@ function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): Ch
   onTestFinished(() => void child.kill())
   return child
 }
+
+test('keeps templates and subscribed calendars when the user gets another name on the mail server', async () => {
+  const servers = [testServer(`${mail.url}/jmap/session`, { oauth: await registerClient(mail) })]
+  const client = new Client((await start(servers, { sessionDirectory: directory() })).url)
+  await signInByOAuth(client, ada.login, 'secret')
+  const account = mail.account(ada.login)
+  const accountId = account.id
+  const save = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null }
+  const template = { title: 'Offer', category: '', favorite: false, subject: '', body: 'Hello' }
+  const feed = { name: 'Tides', url: 'https://tides.test/a.ics', color: '#336699', visible: true, refreshMinutes: 60 }
+  client.session = (await client.get<PublicSession>('api/session')).body
+  await client.post('api/mail-templates', { accountId, action: { ...save, template } })
+  await client.post('api/calendar-feeds', { accountId, action: { ...save, feed } })
+
+  Object.assign(account, { login: 'ada.lovelace@tavro.test' })
+  expect((await client.get('api/session', { refresh: '1' })).body).toMatchObject({
+    username: 'ada.lovelace@tavro.test',
+  })
+  expect((await client.get('api/mail-templates', { accountId })).body).toMatchObject({ items: [{ title: 'Offer' }] })
+  expect((await client.get('api/calendar-feeds', { accountId })).body).toMatchObject({ items: [{ name: 'Tides' }] })
+})

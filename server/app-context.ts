@@ -11,6 +11,7 @@ import type { PublicRoute, Route } from './http/route.ts'
 import type { Transfers } from './http/transfers.ts'
 import type { Fetcher } from './jmap/protocol.ts'
 import type { SignInSession } from './session-types.ts'
+import type { ScopeStore } from './vault/scope-files.ts'
 import type { Vault } from './vault/vault.ts'
 
 /** What all features share while the application runs. */
@@ -52,6 +53,8 @@ export interface Feature {
   framedOrigins?: string[]
   /** What the page gets to know about a connection, for example which controls to show. */
   sessionFacts?: (session: SignInSession) => Partial<PublicSession>
+  /** Stores whose files must follow a user who gets another name. */
+  scopeStores?: ScopeStore[]
   /** Removes expired data. Called before each request. */
   prune?: () => void
   /** Ends streams and background work when the server stops. */

@@ -31,6 +31,7 @@ export function calendar(app: AppContext): Feature {
       ...feedRoutes(feeds, feedReads),
       ...weatherRoutes(app),
     ],
+    scopeStores: store && [store],
     sessionFacts: ({ server, jmap }) => ({
       calendarAvailabilityAccounts: availabilityAccounts(jmap),
       calendarSchedulingAvailable: server.mailActions === true && server.sending === true,

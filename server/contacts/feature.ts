@@ -9,6 +9,7 @@ export function contacts({ vault, now }: AppContext): Feature {
   const merges = vault?.store('contact-merges', (directory, key) => new MergeJournal(directory, key, now))
   return {
     routes: [...contactReadingRoutes, ...contactEditingRoutes, ...contactTransferRoutes, ...mergeRoutes(merges)],
+    scopeStores: merges && [merges],
     sessionFacts: ({ jmap }) => ({
       contactMailAvailable: true,
       contactEventsAvailable: true,

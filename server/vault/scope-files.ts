@@ -9,6 +9,12 @@ import { VaultFile } from './vault-file.ts'
 /** Identifies a user's account at a mail server. */
 export type Scope = readonly [sessionUrl: string, username: string, accountId: string]
 
+/** A store with separate files for each scope. */
+export interface ScopeStore {
+  /** Called when a user has got another name. */
+  move: (from: Scope, to: Scope) => void
+}
+
 const MAX_NAME_LENGTH = 4096
 
 interface ScopeFileRules<Content> {
@@ -31,7 +37,7 @@ interface ScopeFileRules<Content> {
  * it must not look like a missing one. All methods are synchronous, so a function that reads, changes and writes a file
  * without `await` can't conflict with others.
  */
-export class ScopeFiles<Content> {
+export class ScopeFiles<Content> implements ScopeStore {
   readonly #directory: string
   readonly #key: Buffer
   readonly #rules: ScopeFileRules<Content>
@@ -82,6 +88,18 @@ export class ScopeFiles<Content> {
       file.delete()
     } catch {
       throw this.#rules.unreadable()
+    }
+  }
+
+  /** Moves the content to another scope, unless that has some. If it can't be moved, it stays where it is. */
+  move(from: Scope, to: Scope): void {
+    try {
+      const content = this.read(to) === undefined ? this.read(from) : undefined
+      if (content === undefined) return
+      this.write(to, content)
+      this.delete(from)
+    } catch {
+      // The operator can read the reason in the log.
     }
   }
 

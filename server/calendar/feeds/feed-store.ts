@@ -16,7 +16,7 @@ import {
 } from '../../../shared/lib/record.ts'
 import { isUuid } from '../../../shared/lib/uuid.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import { calendarFeedUrl, FEED_BYTES } from './feed-address.ts'
 
 const MAX_FEEDS = 10
@@ -122,7 +122,7 @@ function isSubscription(value: unknown): value is FeedSubscription {
  * Stores the subscriptions of each account, and the last content of each subscribed calendar. Subscriptions and
  * contents have separate revisions, so that neither two browser tabs nor two refreshes overwrite each other.
  */
-export class FeedStore {
+export class FeedStore implements ScopeStore {
   readonly #directory: string
   readonly #key: Buffer
   readonly #lists: ScopeFiles<FeedSubscriptionList>
@@ -135,6 +135,11 @@ export class FeedStore {
 
   list(scope: Scope): FeedSubscriptionList {
     return this.#lists.read(scope) ?? { version: 1, items: [] }
+  }
+
+  move(from: Scope, to: Scope): void {
+    this.#lists.move(from, to)
+    for (const { id } of this.list(to).items) this.#cacheFiles(id).move(from, to)
   }
 
   /** Returns a subscription. Throws if its revision has changed. */

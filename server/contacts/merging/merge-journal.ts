@@ -5,7 +5,7 @@ import { isUuid } from '../../../shared/lib/uuid.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import { contactFingerprint } from '../cards/contact-fingerprint.ts'
 import {
   type HashedRecoveryPlan,
@@ -64,7 +64,7 @@ interface Document {
  * Stores the merges of each account. A step is stored as pending before it is sent, and is sent only once. After that,
  * either the mail server rejects it, or reading the card shows whether it was successful.
  */
-export class MergeJournal {
+export class MergeJournal implements ScopeStore {
   readonly #files: ScopeFiles<Document>
   readonly #now: () => number
   /**
@@ -89,6 +89,10 @@ export class MergeJournal {
           'Merge recovery could not be read or saved. Check its status before making further changes.',
         ),
     })
+  }
+
+  move(from: Scope, to: Scope): void {
+    this.#files.move(from, to)
   }
 
   /** The returned items must not be modified. */

@@ -1,7 +1,7 @@
 import { isObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 const MAX_FILE_SIZE = 16_384
@@ -14,7 +14,7 @@ interface PausedRuleSet {
 }
 
 /** Stores which rules were paused by automatic replies, since no mail server does. */
-export class PausedRules {
+export class PausedRules implements ScopeStore {
   readonly #files: ScopeFiles<PausedRuleSet>
   readonly #now: () => number
 
@@ -33,6 +33,10 @@ export class PausedRules {
       invalidScope: storageFailure,
       unreadable: storageFailure,
     })
+  }
+
+  move(from: Scope, to: Scope): void {
+    this.#files.move(from, to)
   }
 
   get(mail: ReadOnlyJmap): PausedRuleSet | undefined {

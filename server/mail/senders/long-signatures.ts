@@ -4,7 +4,7 @@ import { isObject } from '../../../shared/lib/json.ts'
 import { listOf, record } from '../../../shared/lib/record.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 
 /**
@@ -29,7 +29,7 @@ const isSignatureList = listOf(record<LongSignature>({ standIn: isText, html: is
  * Stores formatted signatures that are too long for the mail server, mostly because of an image. The mail server has a
  * shortened form for other programs. If one of these saves another signature there, that one is used.
  */
-export class LongSignatures {
+export class LongSignatures implements ScopeStore {
   readonly #files: ScopeFiles<{ signatures: LongSignature[] }>
 
   constructor(directory: string, key: Buffer) {
@@ -74,6 +74,10 @@ export class LongSignatures {
     )
     this.#files.write(scopeOf(mail), { signatures: [...others, { standIn, html }] })
     return standIn
+  }
+
+  move(from: Scope, to: Scope): void {
+    this.#files.move(from, to)
   }
 
   #signatures(mail: ReadOnlyJmap): LongSignature[] {

@@ -9,14 +9,14 @@ import {
   type TemplateContent,
 } from '../../../shared/mail/templates.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import { sanitizeTemplates } from './sanitize-templates.ts'
 import { templateContent } from './template-content.ts'
 
 const MAX_TEXT_BYTES = 2_097_152
 const MAX_FILE_SIZE = 4_194_304
 
-export interface MailTemplateStore {
+export interface MailTemplateStore extends ScopeStore {
   list: (scope: Scope) => MailTemplateLibrary
   act: (scope: Scope, action: unknown) => Promise<MailTemplateResult>
 }
@@ -36,6 +36,7 @@ export function mailTemplateStore(directory: string, key: Buffer, now: () => num
   const list = (scope: Scope) => files.read(scope) ?? { version: 1, items: [] }
   return {
     list,
+    move: (from, to) => files.move(from, to),
     async act(scope, action) {
       const change = await (isObject(action) && action.kind === 'import'
         ? prepareImport(action.items)
