@@ -85,6 +85,16 @@ test('dragging an event to another day and time saves it once', async ({ page, t
   }
 })
 
+test('a click with a shaking hand opens an event and does not move it', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  await page.mouse.move(x + 40, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 46, y + 21)
+  await page.mouse.up()
+  await expect(page.getByRole('dialog')).toContainText('Event details', { ignoreCase: true })
+})
+
 test('an event that is dragged to the lower edge stays on its day', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!

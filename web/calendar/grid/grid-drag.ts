@@ -36,8 +36,13 @@ interface GridPress {
 }
 
 const MINUTES_PER_DAY = 1440
-/** A mouse that moves this far starts a drag. A finger that does so scrolls. */
-const DRAG_THRESHOLD_PX = 7
+/**
+ * A mouse that moves this far starts a drag. That is a quarter of an hour, the shortest move, so that a click with a
+ * shaking hand opens the event and doesn't move it.
+ */
+const DRAG_THRESHOLD_PX = 15
+/** A finger that moves this far scrolls. */
+const SCROLL_THRESHOLD_PX = 7
 const LONG_PRESS_MS = 450
 /**
  * Dragging this part of an event at its lower edge changes its end. Events shorter than `MIN_RESIZABLE_HEIGHT` can only
@@ -178,7 +183,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const isSamePointer = ({ pointerId }: PointerEvent) => pointerId === press.pointerId
     const onMove = (pointer: PointerEvent) => {
       if (!isSamePointer(pointer)) return
-      if (!press.active && distance(press.start, pointer) > DRAG_THRESHOLD_PX) this.#startDrag()
+      if (!press.active && distance(press.start, pointer) >= DRAG_THRESHOLD_PX) this.#startDrag()
       this.#move(pointer)
     }
     const onCancel = (pointer: PointerEvent) => isSamePointer(pointer) && this.#endPress()
@@ -198,7 +203,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     on('touchmove', (touch) => {
       const finger = touch.touches[0]!
       if (press.active) touch.preventDefault()
-      else if (distance(press.start, finger) > DRAG_THRESHOLD_PX) this.#endPress()
+      else if (distance(press.start, finger) > SCROLL_THRESHOLD_PX) this.#endPress()
       this.#move(finger)
     })
     on('touchend', (touch) => {
