@@ -89,6 +89,7 @@ test('reports the rejected files and saves the others', async ({ page, tavro, ma
   await dialog.getByRole('button', { name: 'Retry and continue' }).click()
   await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
   await expect(dialog.getByRole('alert')).toContainText(['An item with this name already exists here.', 'exceeds'])
+  await expect(dialog.getByRole('button', { name: 'Resume uploads' })).toBeFocused()
   expect(uploads).toBe(3)
   await dialog.getByLabel('Name for file 2').fill('widths.csv')
   await dialog.getByRole('button', { name: 'Resume uploads' }).click()
@@ -273,6 +274,17 @@ test('a program cannot disguise itself as an image, and failed downloads are rep
   await row(page, 'holiday_gpj.exe').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Download file' }).click()
   await expect(page.getByRole('alert')).toContainText('This file was removed')
+})
+
+test('the focus stays on the button that downloads a file', async ({ page, tavro }) => {
+  await openFiles(page, tavro)
+  await row(page, 'Books to read.txt').click()
+  const button = details(page).getByRole('button', { name: 'Download file' })
+  await button.focus()
+  const download = page.waitForEvent('download')
+  await page.keyboard.press('Enter')
+  await download
+  await expect(button).toBeFocused()
 })
 
 test('a change is made only once if its response is lost, and is kept during a new sign-in and a conflict', async ({

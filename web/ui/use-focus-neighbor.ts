@@ -1,7 +1,10 @@
 import { type RefObject, useEffect } from 'react'
 import { focusableIn } from './focusable.ts'
 
-/** When the focused control is removed, moves the focus to the nearest one. */
+/**
+ * When the focused control is removed, moves the focus to the nearest one. When it was only disabled for a while,
+ * returns the focus to it.
+ */
 export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const element = root.current!
@@ -10,7 +13,13 @@ export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
       focused = target
     }
     const observer = new MutationObserver((changes) => {
-      if (!(focused instanceof Element) || focused.isConnected || document.activeElement !== document.body) return
+      if (!(focused instanceof HTMLElement) || document.activeElement !== document.body) return
+      if (focused.isConnected) {
+        const control = focused
+        const isEnabled = changes.some(({ type, target }) => type === 'attributes' && target.contains(control))
+        if (isEnabled) control.focus({ preventScroll: true })
+        return
+      }
       const removal = changes.find(({ removedNodes }) =>
         [...removedNodes].some((node) => node.contains(focused as Element)),
       )
@@ -18,7 +27,7 @@ export function useFocusNeighbor(root: RefObject<HTMLElement | null>): void {
       if (removal) (nearestControl(removal, element) ?? element).focus({ preventScroll: true })
     })
     element.addEventListener('focusin', rememberFocus)
-    observer.observe(element, { childList: true, subtree: true })
+    observer.observe(element, { childList: true, subtree: true, attributeFilter: ['disabled'] })
     return () => {
       element.removeEventListener('focusin', rememberFocus)
       observer.disconnect()
