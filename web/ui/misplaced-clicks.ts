@@ -1,9 +1,15 @@
+/** Some people need this long for a double click, which the browser then reports as two clicks. */
+const SLOW_DOUBLE_CLICK_MS = 900
+/** A shaking hand moves the mouse this far between both clicks. */
+const DOUBLE_CLICK_PX = 20
+
 /**
  * Ignores the second click of a double click if the first one has opened or closed a dialog, or has hidden what was
- * clicked, such as a message that covers the list. It was meant for the same place, but hits what is there now. On the
- * backdrop, it would close the new dialog immediately.
+ * clicked, such as a message that covers the list. It was meant for the same place, but hits what is there now: the
+ * "Send" button can be where "Reply" was. On the backdrop, it would close the new dialog immediately.
  */
 export function ignoreMisplacedClicks(): void {
+  let lastPress: MouseEvent | undefined
   let clicked: Element | null = null
   let clickedDialog: Element | null = null
   let isMisplaced = false
@@ -15,7 +21,8 @@ export function ignoreMisplacedClicks(): void {
   const press = (event: MouseEvent) => {
     const element = event.target instanceof Element ? event.target : null
     const dialog = element?.closest('dialog') ?? null
-    isMisplaced = event.detail > 1 && (dialog !== clickedDialog || isHidden(clicked))
+    const isSecond = event.detail > 1 || (lastPress !== undefined && isSlowDoubleClick(lastPress, event))
+    isMisplaced = isSecond && (dialog !== clickedDialog || isHidden(clicked))
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) {
       stop(event)
@@ -23,6 +30,7 @@ export function ignoreMisplacedClicks(): void {
     }
     // What the first click has opened, such as a folder, would be selected as text.
     if (event.detail > 1 && element !== clicked) event.preventDefault()
+    lastPress = event
     clicked = element
     clickedDialog = dialog
   }
@@ -34,6 +42,12 @@ export function ignoreMisplacedClicks(): void {
   // Earlier than all other listeners.
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
+}
+
+function isSlowDoubleClick(first: MouseEvent, second: MouseEvent): boolean {
+  const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY)
+  const delay = second.timeStamp - first.timeStamp
+  return first.button === second.button && delay < SLOW_DOUBLE_CLICK_MS && distance < DOUBLE_CLICK_PX
 }
 
 /** An element that was removed doesn't count: people quickly archive one message after the other. */
