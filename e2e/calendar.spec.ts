@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/test-client.ts'
-import { signIn, test } from './page.ts'
+import { HUMAN_PRESS, signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -218,11 +218,9 @@ test('the focus moves to the next event after one was deleted', async ({ page })
     await expect(dialog).toBeHidden()
   }
   const row = (title: string) => page.locator('.month-layout .event-row', { hasText: title })
-  await row('First').focus()
-  await page.keyboard.press('Enter')
-  await dialog.getByRole('button', { name: 'Edit event' }).press('Enter')
-  await dialog.getByRole('button', { name: 'Delete', exact: true }).press('Enter')
-  await dialog.getByRole('button', { name: 'Delete permanently' }).press('Enter')
+  await row('First').press('Enter', HUMAN_PRESS)
+  for (const name of ['Edit event', 'Delete', 'Delete permanently'])
+    await dialog.getByRole('button', { name, exact: true }).press('Enter', HUMAN_PRESS)
   await expect(row('First')).toBeHidden()
   await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
 })

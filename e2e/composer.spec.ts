@@ -5,7 +5,7 @@ import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { accountButton, loseResponse, test as pageTest, signIn, tavroResponse } from './page.ts'
+import { accountButton, HUMAN_PRESS, loseResponse, test as pageTest, signIn, tavroResponse } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -497,13 +497,13 @@ test('the next draft has the focus after one was sent or deleted', async ({ page
   }
   await page.getByRole('button', { name: /^Drafts/ }).click()
   const rows = page.locator('.message-row')
-  await rows.filter({ hasText: 'One' }).press('Enter')
+  await rows.filter({ hasText: 'One' }).press('Enter', HUMAN_PRESS)
   for (const [button, next] of [
     ['Send', 'Two'],
     ['Move draft to Trash', 'Three'],
   ] as const) {
-    await page.getByRole('button', { name: 'Edit draft' }).press('Enter')
-    await composer.getByRole('button', { name: button, exact: true }).press('Enter')
+    await page.getByRole('button', { name: 'Edit draft' }).press('Enter', HUMAN_PRESS)
+    await composer.getByRole('button', { name: button, exact: true }).press('Enter', HUMAN_PRESS)
     await expect(rows.first()).toContainText(next)
     await expect(rows.first()).toBeFocused()
   }

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
-import { accountButton, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
+import { accountButton, HUMAN_PRESS, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -214,11 +214,11 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await expect(focused).toHaveAccessibleName('Unstar message from Cy')
 
   await page.keyboard.press('Shift+F10')
-  await page.getByRole('menuitem', { name: 'Move to Trash' }).press('Enter')
+  await page.getByRole('menuitem', { name: 'Move to Trash' }).press('Enter', HUMAN_PRESS)
   await expect(rows.nth(1)).toContainText('Letter 3')
   await expect(rows.nth(1)).toBeFocused()
 
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter', HUMAN_PRESS)
   await page.getByRole('toolbar').getByRole('button', { name: 'Move to Trash' }).click()
   await expect(rows.nth(1)).toContainText('Letter 4')
   await expect(rows.nth(1)).toBeFocused()
@@ -227,9 +227,9 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   const pressButton = async (button: Locator) => {
     // Until the message has opened, keys go to the list.
     await expect(button).toBeEnabled()
-    await button.press('Enter')
+    await button.press('Enter', HUMAN_PRESS)
   }
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter', HUMAN_PRESS)
   await pressButton(footer.getByRole('button', { name: 'Move', exact: true }))
   await page.getByLabel('Destination').selectOption({ index: 1 })
   await pressButton(page.getByRole('button', { name: 'Move message' }))

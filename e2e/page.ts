@@ -64,6 +64,9 @@ export const test = base.extend<TestFixtures, WorkerFixtures>({
   },
 })
 
+/** Nobody presses Enter faster than this on one button after the other, so the page ignores it. */
+export const HUMAN_PRESS = { delay: 300 }
+
 /** The button that shows the current account. */
 export function accountButton(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })

@@ -65,6 +65,38 @@ test('a double click opens a message, but nothing inside it', async ({ page, sam
   expect(page.context().pages()).toHaveLength(1)
 })
 
+test('a key that is pressed twice or held does nothing where the focus has moved', async ({ page }) => {
+  const dialog = page.getByRole('dialog')
+  const hold = async (key: string) => {
+    for (let repeats = 0; repeats < 3; repeats++) await page.keyboard.down(key)
+    await page.keyboard.up(key)
+  }
+  await page.locator('.message-row').first().click()
+  await expect(button(page, 'Reply')).toBeEnabled()
+  await page.keyboard.down('r')
+  const text = dialog.getByLabel('Message body')
+  await expect(text).toBeFocused()
+  await hold('r')
+  await page.keyboard.type('Yes')
+  await expect(text).toContainText(/^Yes/)
+  await page.keyboard.press('Escape')
+  await expect(dialog).toBeHidden()
+
+  await button(page, 'Contacts').click()
+  await button(page, 'New Contact').click()
+  await dialog.getByLabel('Contact display name').fill('Renate')
+  const addPhone = dialog.getByRole('button', { name: 'Add another phone' })
+  await addPhone.focus()
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  await expect(dialog.getByLabel('Contact phone 2')).toBeFocused()
+  await addPhone.focus()
+  await hold('Enter')
+  await expect(dialog.getByLabel('Contact phone 3')).toBeFocused()
+  // Otherwise, the contact would be saved.
+  await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
+})
+
 test('the mouse wheel scrolls the event editor and changes no number', async ({ page }) => {
   await button(page, 'Calendar').click()
   await button(page, 'New Event').click()

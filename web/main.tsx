@@ -12,6 +12,7 @@ import { isSecurePage, urlParameter } from './lib/page-url.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
 import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
+import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
 import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
@@ -35,6 +36,7 @@ const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
 ignoreMisplacedClicks()
+ignoreMisplacedKeys()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
