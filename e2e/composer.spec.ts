@@ -313,7 +313,8 @@ test('new mail during two minutes of typing neither interrupts saving nor causes
       alerts += await composer.getByRole('alert').count()
     }
   }
-  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  // Screen readers must not announce this whenever somebody stops typing.
+  await expect(composer.getByText('Saved to Drafts')).toHaveAttribute('aria-live', 'off')
   expect(conflicts).toBe(0)
   expect(alerts).toBe(0)
   const drafts = await messagesInFolder(server, MIRA, 'Drafts')

@@ -5,6 +5,8 @@ import { isSaved } from './in-tab-drafts.ts'
 import { send } from './send-message.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
+const SAVE_STATUSES = ['Unsaved changes', 'Saving to Drafts…', 'Saved to Drafts']
+
 export function ComposerFooter() {
   const sendingEnabled = useWriting(({ options }) => options?.sendingEnabled === true)
   const hasDraft = useComposerState((state) => state.record !== null)
@@ -23,13 +25,16 @@ export function ComposerFooter() {
 
 function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const status = useComposerState((state) => state.status)
+  const isAutosaved = useComposerState((state) => state.isAutosaved)
   const pending = useComposerState(isPending)
   const defaultText = sendingEnabled
     ? 'Drafts save automatically. Send submits the saved message.'
     : 'Drafts save to your mail server. Sending is not enabled yet.'
   const text = status || (pending ? 'Check send status before editing or sending again.' : defaultText)
+  // Screen readers would announce each automatic save, and so interrupt people whenever they stop typing.
+  const isSilent = isAutosaved && SAVE_STATUSES.includes(status)
   return (
-    <p role="status" className="status-line">
+    <p role="status" aria-live={isSilent ? 'off' : 'polite'} className="status-line">
       {text}
     </p>
   )

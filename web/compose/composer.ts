@@ -30,6 +30,8 @@ export interface ComposerState {
   record: InTabDraft | null
   /** The draft is being opened or saved. */
   busy: boolean
+  /** The last save was automatic. */
+  isAutosaved: boolean
   /** Close when everything is saved. */
   closing: boolean
   /** The message is being sent, or its send status is being checked. */
@@ -85,6 +87,7 @@ const CLOSED: ComposerState = {
   canCopy: false,
   record: null,
   busy: false,
+  isAutosaved: false,
   closing: false,
   sending: false,
   contactAccountId: '',

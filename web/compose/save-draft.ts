@@ -105,7 +105,8 @@ export async function save(composer: Composer, savedDraft?: ComposerDraft): Prom
   const { draft, save: attempt } = record
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfRequested(composer)
   if (!attempt.request && !hasSender(composer)) return
-  composer.set({ busy: true, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
+  const isAutosaved = savedDraft !== undefined
+  composer.set({ busy: true, isAutosaved, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
   const request = attempt.request ?? { ...(savedDraft ?? draft), operationId: crypto.randomUUID() }
   try {
     const saved = await retryWhileBusy(composer, () =>
