@@ -318,8 +318,9 @@ function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): Ch
 
 test('keeps templates and subscribed calendars when the user gets another name on the mail server', async () => {
   const servers = [testServer(`${mail.url}/jmap/session`, { oauth: await registerClient(mail) })]
-  const client = new Client((await start(servers, { sessionDirectory: directory() })).url)
-  await signInByOAuth(client, ada.login, 'secret')
+  const { url } = await start(servers, { sessionDirectory: directory() })
+  const [client, other] = [new Client(url), new Client(url)]
+  for (const each of [client, other]) await signInByOAuth(each, ada.login, 'secret')
   const account = mail.account(ada.login)
   const accountId = account.id
   const save = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null }
@@ -333,6 +334,7 @@ test('keeps templates and subscribed calendars when the user gets another name o
   expect((await client.get('api/session', { refresh: '1' })).body).toMatchObject({
     username: 'ada.lovelace@tavro.test',
   })
-  expect((await client.get('api/mail-templates', { accountId })).body).toMatchObject({ items: [{ title: 'Offer' }] })
+  for (const each of [client, other])
+    expect((await each.get('api/mail-templates', { accountId })).body).toMatchObject({ items: [{ title: 'Offer' }] })
   expect((await client.get('api/calendar-feeds', { accountId })).body).toMatchObject({ items: [{ name: 'Tides' }] })
 })

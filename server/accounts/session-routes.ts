@@ -3,6 +3,7 @@ import type { AppContext } from '../app-context.ts'
 import { connectionCookie, cookie, setCookie } from '../http/cookies.ts'
 import { csrf, originCheck } from '../http/guards.ts'
 import { get, post, type Route, type SignedInExchange } from '../http/route.ts'
+import { isSameUser } from '../http/same-user.ts'
 import { hasCurrentForm, toStoredDiscovery } from '../jmap/discovery.ts'
 import { Failure } from '../lib/failure.ts'
 import type { SignInSession } from '../session-types.ts'
@@ -43,9 +44,15 @@ async function refreshDiscovery({ app, session, query }: SignedInExchange): Prom
 }
 
 /** Lets a user keep templates, for example, whose name on the mail server has changed from `previousName`. */
-function keepFiles({ features }: AppContext, { server, jmap }: SignInSession, previousName: string): void {
+function keepFiles({ features, sessions }: AppContext, { server, jmap }: SignInSession, previousName: string): void {
   if (jmap.username.toLowerCase() === previousName.toLowerCase()) return
   for (const store of features.flatMap(({ scopeStores = [] }) => scopeStores))
     for (const id of Object.keys(jmap.accountCapabilities))
       store.move([server.sessionUrl, previousName, id], [server.sessionUrl, jmap.username, id])
+  // Pages that are open in other browsers need the files as well.
+  const previous = { server, jmap: { ...jmap, username: previousName } }
+  for (const other of [...sessions.values()].filter((session) => isSameUser(session, previous))) {
+    other.jmap.username = jmap.username
+    sessions.persist(other)
+  }
 }
