@@ -160,6 +160,18 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('menu')).toBeHidden()
   })
 
+  test('the calendar says that a search hides events, and Back ends it', async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, 'Show calendar navigation').tap()
+    await page.getByLabel('Search events').tap()
+    await page.keyboard.type('boat')
+    await button(page, 'Close navigation').tap()
+    const notice = page.getByText('Only matches of “boat” are shown.')
+    await expect(notice).toBeVisible()
+    await page.goBack()
+    await expect(notice).toBeHidden()
+  })
+
   test('a form stays where it is when the keyboard disappears', async ({ page }) => {
     await button(page, 'Calendar').last().tap()
     await button(page, 'New Event').tap()

@@ -9,6 +9,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
+import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useFocusNeighbor } from '../ui/use-focus-neighbor.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
@@ -105,6 +106,7 @@ function CalendarPage() {
           <CalendarFilters isCollapsible={!hasSidebar} />
         </ShellSlot>
       </header>
+      <ActiveSearch />
       <ReminderBanner />
       {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}
       {view === 'today' && <TodayView key={positionKey} />}
@@ -150,6 +152,27 @@ function NewItemButton() {
       <Icon name="plus" />
       {view === 'tasks' ? 'New Task' : 'New Event'}
     </button>
+  )
+}
+
+/**
+ * On phones, the search field is in the sidebar, which is usually closed. Without this, the other events would seem to
+ * be missing.
+ */
+function ActiveSearch() {
+  const calendar = useCalendar()
+  const isVisible = useSection() === 'calendar'
+  const query = useStore(calendar, ({ selection }) => selection.query.trim())
+  const clear = () => calendar.select({ query: '' })
+  useCloseOnBack(query !== '' && isVisible, clear)
+  if (!query) return null
+  return (
+    <p className="calendar-search">
+      Only matches of “{query}” are shown.{' '}
+      <button type="button" className="link" onClick={clear}>
+        Clear search
+      </button>
+    </p>
   )
 }
 
