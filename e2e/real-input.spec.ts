@@ -160,7 +160,7 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('menu')).toBeHidden()
   })
 
-  test('the calendar says that a search hides events, and Back ends it', async ({ page }) => {
+  test('the calendar says that a search or a filter hides events, and Back ends the search', async ({ page }) => {
     await button(page, 'Calendar').last().tap()
     await button(page, 'Show calendar navigation').tap()
     await page.getByLabel('Search events').tap()
@@ -170,6 +170,11 @@ test.describe('on a phone', () => {
     await expect(notice).toBeVisible()
     await page.goBack()
     await expect(notice).toBeHidden()
+    await button(page, 'Show calendar navigation').tap()
+    await page.getByLabel('Calendar filter').selectOption({ index: 1 })
+    await button(page, 'Close navigation').tap()
+    await button(page, 'Show all').tap()
+    await expect(button(page, 'Show all')).toBeHidden()
   })
 
   test('a form stays where it is when the keyboard disappears', async ({ page }) => {

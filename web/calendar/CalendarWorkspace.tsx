@@ -106,7 +106,7 @@ function CalendarPage() {
           <CalendarFilters isCollapsible={!hasSidebar} />
         </ShellSlot>
       </header>
-      <ActiveSearch />
+      <ActiveFilters />
       <ReminderBanner />
       {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}
       {view === 'today' && <TodayView key={positionKey} />}
@@ -156,21 +156,24 @@ function NewItemButton() {
 }
 
 /**
- * On phones, the search field is in the sidebar, which is usually closed. Without this, the other events would seem to
- * be missing.
+ * On phones, the search field and the calendar filter are in the sidebar, which is usually closed. Without this, the
+ * other events would seem to be missing.
  */
-function ActiveSearch() {
+function ActiveFilters() {
   const calendar = useCalendar()
   const isVisible = useSection() === 'calendar'
   const query = useStore(calendar, ({ selection }) => selection.query.trim())
-  const clear = () => calendar.select({ query: '' })
-  useCloseOnBack(query !== '' && isVisible, clear)
-  if (!query) return null
+  const calendarName = useStore(calendar, ({ calendars, selection }) => {
+    return calendars.find(({ id }) => id === selection.calendarId)?.name
+  })
+  useCloseOnBack(query !== '' && isVisible, () => calendar.select({ query: '' }))
+  if (!query && calendarName === undefined) return null
   return (
-    <p className="calendar-search">
-      Only matches of “{query}” are shown.{' '}
-      <button type="button" className="link" onClick={clear}>
-        Clear search
+    <p className="calendar-active-filters">
+      Only {query ? `matches of “${query}”` : 'entries'}
+      {calendarName !== undefined && ` in “${calendarName}”`} are shown.{' '}
+      <button type="button" className="link" onClick={() => calendar.select({ query: '', calendarId: '' })}>
+        Show all
       </button>
     </p>
   )
