@@ -3,6 +3,7 @@ import { descriptionAsText } from './description-text.ts'
 
 test.each([
   ['text/html', '<p>One</p><p>Two &amp; <b>three</b> m<sup>2</sup></p>', 'One\nTwo & three m²'],
+  ['text/html', '<p>Room <s>2</s> 3</p>', 'Room ~~2~~ 3'],
   // As written by Google Calendar.
   [
     'text/plain',

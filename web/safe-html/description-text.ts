@@ -1,3 +1,4 @@
+import { markCrossedOutText } from './crossed-out-text.ts'
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
@@ -13,8 +14,9 @@ export function isFormatted(description: string, contentType: string): boolean {
 /** Returns the description of an event as plain text, whatever its format. */
 export function descriptionAsText(description: string, contentType: string): string {
   if (!isFormatted(description, contentType)) return description
-  const fragment = sanitizeToFragment(description, [...LINE_TAGS, 'a', 'sup', 'sub'], ['href'])
+  const fragment = sanitizeToFragment(description, [...LINE_TAGS, 'a', 'sup', 'sub', 's', 'strike', 'del'], ['href'])
   replaceRaisedDigits(fragment)
+  markCrossedOutText(fragment)
   for (const link of fragment.querySelectorAll('a')) {
     const url = parseWebUrl(link.getAttribute('href') ?? '')
     if (url && !link.textContent.includes('://')) link.append(` (${url.href})`)
