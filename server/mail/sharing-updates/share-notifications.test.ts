@@ -141,6 +141,19 @@ test('groups a shared folder with all its files, and dismisses them together', a
   expect(mail.account(ben!.login).shareNotifications.all()).toHaveLength(2)
 })
 
+test('leaves out what the user has added to a shared folder', async () => {
+  const films = mail.account(anna!.login).files.find('Films')!
+  const rights = { mayRead: true, mayAddChildren: true }
+  await owner.call('FileNode/set', { update: { [films.id]: { [`shareWith/${benId}`]: rights } } })
+  const guest = new TestClient(mail, ben!.login, 'tavro')
+  await guest.call('FileNode/set', { accountId: annaId, create: { new: { name: 'Ours', parentId: films.id } } })
+  expect(mail.account(ben!.login).shareNotifications.all()).toHaveLength(2)
+  const updates = await notices()
+  const { items } = await updates.list(0, undefined)
+  expect(items).toMatchObject([{ displayName: 'Films', others: [] }])
+  expect(await updates.status()).toEqual({ available: true, newest: items[0]!.id })
+})
+
 test.each([
   ['without an email address', { changedBy: { name: 'Anna', principalId: null } }],
   ['with an invalid right', { newRights: { mayRead: 'yes' } }],

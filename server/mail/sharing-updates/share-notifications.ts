@@ -96,10 +96,9 @@ export class ShareNotifications {
   }
 
   async status(): Promise<{ available: boolean; newest?: string }> {
-    const { ids, position } = await this.#call('ShareNotification/query', { position: 0, limit: 1 })
-    if (position !== 0 || !isIdList(ids, 1)) throw invalidNotices()
-    const [newest] = ids
-    return { available: newest !== undefined, newest }
+    const { notices } = await this.#read(0, GROUP_PAGE_SIZE, undefined)
+    const newest = notices.find((notice) => !this.#isOwn(notice))
+    return { available: newest !== undefined, newest: newest?.id }
   }
 
   async list(position: number, queryState: string | undefined): Promise<ShareNoticePage> {
@@ -126,18 +125,26 @@ export class ShareNotifications {
       lastGroupStart ? groups.findIndex(([newest]) => newest === lastGroupStart) + 1 : 0,
     )
     const end = position + visibleGroups.flat().length
+    const nextPosition = hasMore || end < position + notices.length ? end : null
+    const groupsOfOthers = visibleGroups.filter(([newest]) => !this.#isOwn(newest!))
+    if (groupsOfOthers.length === 0 && nextPosition !== null) return this.list(nextPosition, page.queryState)
     // The oldest notice of a group is about the shared folder itself.
     const items = await addNames(
       this.#connection,
       this.#call,
-      visibleGroups.map((group) => group.at(-1)!),
+      groupsOfOthers.map((group) => group.at(-1)!),
     )
     return {
-      items: items.map((item, index) => ({ ...item, others: visibleGroups[index]!.slice(0, -1).map(({ id }) => id) })),
+      items: items.map((item, index) => ({ ...item, others: groupsOfOthers[index]!.slice(0, -1).map(({ id }) => id) })),
       queryState: page.queryState,
-      nextPosition: hasMore || end < position + notices.length ? end : null,
+      nextPosition,
       canDismiss: !this.#account.readOnly,
     }
+  }
+
+  /** Stalwart also notifies users of the files that they add to a shared folder, or delete there, themselves. */
+  #isOwn({ changedBy: { principalId } }: ShareNotice): boolean {
+    return principalId !== null && principalId === this.#account.currentUserPrincipalId
   }
 
   async #read(position: number, maxLength: number, queryState: string | undefined): Promise<ReadPage> {
