@@ -112,7 +112,9 @@ function PostalAddress({ address, stored, number, onChange }: PostalAddressProps
             placeholder="US"
             maxLength={2}
             value={countryCode}
-            onChange={(event) => onChange({ countryCode: event.target.value.toUpperCase() })}
+            // Keyboards of phones would insert the letters again if this changed them.
+            style={{ textTransform: 'uppercase' }}
+            onChange={(event) => onChange({ countryCode: event.target.value })}
           />
         </Field>
         <p className="note">

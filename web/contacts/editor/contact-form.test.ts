@@ -56,6 +56,14 @@ test('removes empty entries, except a stored company without a name', () => {
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
 })
 
+test('saves a typed country code in capital letters, but keeps an invalid one that was stored', () => {
+  const stored = { ...blankAddress(), countryCode: 'Portugal' }
+  const form = formOf({ ...newContact([], '', 'individual'), addresses: [stored] })
+  const addresses = [stored, { ...blankAddress(), countryCode: 'pt' }]
+  const saved = saveAction({ uid: 'u' }, { ...form, addresses }, form)
+  expect(saved).toMatchObject({ addresses: [{ countryCode: 'Portugal' }, { countryCode: 'PT' }] })
+})
+
 test('renaming an Apple group also changes the component that phones display', () => {
   const structuredName = structure([component('surname', 'Choir')])
   const shown = formOf({ ...newContact([], '', 'group'), name: 'Choir', structuredName })

@@ -129,7 +129,11 @@ export function saveAction(
     addresses: form.addresses
       .map((address) => {
         const initialAddress = initial.addresses.find(({ id }) => id === address.id)
-        return withTypedText(cleanComponents(address, initialAddress), address.full !== initialAddress?.full)
+        const { countryCode } = address
+        return {
+          ...withTypedText(cleanComponents(address, initialAddress), address.full !== initialAddress?.full),
+          countryCode: countryCode === initialAddress?.countryCode ? countryCode : countryCode.toUpperCase(),
+        }
       })
       .filter(
         ({ full, components, countryCode, coordinates, timeZone }) =>
