@@ -65,6 +65,19 @@ test('a double click opens a message, but nothing inside it', async ({ page, sam
   expect(page.context().pages()).toHaveLength(1)
 })
 
+test('a click opens a picture even if the mouse moves a little', async ({ page }) => {
+  await button(page, 'Files').click()
+  await page.locator('.file-row', { hasText: 'Pond' }).click()
+  await button(page, 'Grid view').click()
+  const picture = page.locator('.file-row', { hasText: 'pond-sketch.png' }).locator('img')
+  const { x, y } = (await picture.boundingBox())!
+  await page.mouse.move(x + 20, y + 20)
+  await page.mouse.down()
+  await page.mouse.move(x + 30, y + 20, { steps: 4 })
+  await page.mouse.up()
+  await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
+})
+
 test('a key that is pressed twice or held does nothing where the focus has moved', async ({ page }) => {
   const dialog = page.getByRole('dialog')
   const hold = async (key: string) => {
