@@ -79,5 +79,8 @@ test('keeps the visible rows in place when others are added above them, also in 
   await frame()
   await rerender(<List scope="four" rows={numbers(-3, 60)} />)
   expect(distance(list, 30)).toBe(-15)
+  // The first visible row moves to the end.
+  await rerender(<List scope="four" rows={[...numbers(-3, 30), ...numbers(31, 60), 30]} />)
+  expect(distance(list, 31)).toBe(-15)
   vi.restoreAllMocks()
 })

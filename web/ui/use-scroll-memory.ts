@@ -83,7 +83,9 @@ class ScrollKeeper {
   #rows: ArrayLike<HTMLElement> | undefined
   readonly #controller = new AbortController()
   readonly #sizes = new ResizeObserver(() => this.#restore())
-  readonly #contents = new MutationObserver(() => this.#contentsChanged())
+  readonly #contents = new MutationObserver((changes) => this.#contentsChanged(changes))
+  /** The first visible row, where it was at the latest scroll event. */
+  #visibleRow: { row: HTMLElement; top: number; offset: number } | undefined
 
   constructor(element: HTMLElement, key: string, memory: NavigationMemory<ScrollMemoryRecord>, view: ScrollView) {
     this.#element = element
@@ -97,7 +99,7 @@ class ScrollKeeper {
     }
     this.#listen()
     this.#contents.observe(element, { childList: true, subtree: true })
-    this.#contentsChanged()
+    this.#contentsChanged([])
   }
 
   matches(element: HTMLElement | null, key: string, memory: NavigationMemory<ScrollMemoryRecord>): boolean {
@@ -174,12 +176,15 @@ class ScrollKeeper {
     if (!this.#canMeasure()) return
     const edge = this.#element.getBoundingClientRect().top
     this.#rows ??= this.#element.querySelectorAll<HTMLElement>('[data-scroll-id]')
-    const first = firstVisibleRow(this.#rows, edge)
+    const row = firstVisibleRow(this.#rows, edge)
+    const top = this.#element.scrollTop
+    const offset = row ? row.getBoundingClientRect().top - edge : 0
+    this.#visibleRow = row && { row, top, offset }
     this.#memory.save({
       key: this.#key,
-      top: this.#element.scrollTop,
+      top,
       count: this.#view.count ?? 0,
-      ...(first && { anchor: first.dataset.scrollId, offset: first.getBoundingClientRect().top - edge }),
+      ...(row && { anchor: row.dataset.scrollId, offset }),
     })
   }
 
@@ -201,11 +206,11 @@ class ScrollKeeper {
     return count < this.#target.count || (restoreId !== undefined && !this.#row(restoreId))
   }
 
-  #contentsChanged(): void {
+  #contentsChanged(changes: MutationRecord[]): void {
     this.#rows = undefined
     this.#sizes.disconnect()
     if (!this.#target) {
-      if (!CSS.supports('overflow-anchor', 'auto')) this.#keepRowInPlace()
+      if (!CSS.supports('overflow-anchor', 'auto')) this.#keepRowInPlace(changes)
       return
     }
     const { firstElementChild, lastElementChild } = this.#element
@@ -218,12 +223,15 @@ class ScrollKeeper {
    * Safari doesn't do this itself: when new mail arrived at the top, somebody who reads further down would click the
    * wrong message.
    */
-  #keepRowInPlace(): void {
-    const { top, anchor, offset = 0 } = this.#savedPosition() ?? {}
-    const row = top && anchor !== undefined && this.#canMeasure() ? this.#row(anchor) : null
+  #keepRowInPlace(changes: MutationRecord[]): void {
+    const { row, top = 0, offset = 0 } = this.#visibleRow ?? {}
     // After the latest scroll movement, its event may not have been handled yet.
-    if (!row || this.#element.scrollTop !== top) return
-    this.#element.scrollTop += row.getBoundingClientRect().top - this.#element.getBoundingClientRect().top - offset
+    if (!row || top === 0 || this.#element.scrollTop !== top || !this.#canMeasure()) return
+    // A row that was renamed or completed may have gone elsewhere. The list must not follow it.
+    const hasLeft = changes.some(({ removedNodes }) => [...removedNodes].some((node) => node.contains(row)))
+    if (!hasLeft)
+      this.#element.scrollTop += row.getBoundingClientRect().top - this.#element.getBoundingClientRect().top - offset
+    this.#save()
   }
 
   #canMeasure(): boolean {
