@@ -32,7 +32,7 @@ export function mail({ vault, now }: AppContext): Feature {
       ...exportRoutes(now),
       ...importRoutes(imports, now),
     ],
-    scopeStores: [templates, signatures, paused].filter((store) => store !== undefined),
+    scopeStores: [imports, templates, signatures, paused].filter((store) => store !== undefined),
     sessionFacts({ server, jmap }) {
       const documentAccounts = jmap.accounts.map(({ id }) => id).filter((id) => supportsPrivateDocuments(jmap, id))
       const drafts = server.drafts === true

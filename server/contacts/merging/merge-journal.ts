@@ -93,6 +93,7 @@ export class MergeJournal implements ScopeStore {
 
   move(from: Scope, to: Scope): void {
     this.#files.move(from, to)
+    for (const scope of [from, to]) this.#cachedItems.delete(JSON.stringify(scope))
   }
 
   /** The returned items must not be modified. */

@@ -125,6 +125,20 @@ test('a new merge replaces the oldest finished one in a full history, never an u
   expect(history.map(({ id }) => id)).toEqual(allIds.filter((_, index) => index !== 1))
 })
 
+test('the history follows a user who gets another name', () => {
+  const journal = new MergeJournal(mkdtempSync(join(tmpdir(), 'tavro-merges-')), Buffer.alloc(32, 1), Date.now)
+  const scopeOf = (name: string) => ['https://x.org', name, accountId] as const
+  const cards = ['a', 'b'].map((id) => ({ id, uid: id }))
+  const item = journal.prepare(
+    scopeOf('ann'),
+    hashedRecoveryPlan({ cards, keeperId: 'a', choices: {}, references: [] }),
+  )
+  // Another browser has signed in with the new name.
+  expect(journal.list(scopeOf('ann.berg'))).toEqual([])
+  journal.move(scopeOf('ann'), scopeOf('ann.berg'))
+  expect(journal.list(scopeOf('ann.berg'))).toEqual([item])
+})
+
 test.each<[string, Fault]>([
   ['a lost response to the first write', { at: 'ContactCard/set', effect: 'apply-then-drop' }],
   ['a lost response to the second write', { at: 'ContactCard/set', skip: 1, effect: 'apply-then-drop' }],

@@ -9,11 +9,11 @@ import { ImportJournal } from './import-journal.ts'
 
 const DAY = 24 * 60 * 60_000
 const scope: Scope = ['https://mail.test/session', 'anna', 'a']
+const plan = { fingerprint: 'a'.repeat(64), size: 1, name: 'a.eml', mailboxId: 'a', seen: true, receivedAt: null }
 
 test('removes abandoned reviews after a day, but never pending imports', () => {
   let now = Date.UTC(2026, 2, 1)
   const [directory, key] = [mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32)]
-  const plan = { fingerprint: 'a'.repeat(64), size: 1, name: 'a.eml', mailboxId: 'a', seen: true, receivedAt: null }
   const attempt = () => ({ id: randomUUID(), revision: randomUUID(), plan, createdAt: now, updatedAt: now })
   const items = [
     { ...attempt(), phase: 'pending', sinceState: 's1' },
@@ -36,4 +36,15 @@ test('removes abandoned reviews after a day, but never pending imports', () => {
   const latestReview = prepareReview()
   const remaining = journal.list(scope)
   expect([remaining[0]!.phase, remaining.at(-1), remaining.length]).toEqual(['pending', latestReview, 501])
+})
+
+test('finishes an import although the user gets another name in the meantime', () => {
+  const journal = new ImportJournal(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32), Date.now)
+  const renamed: Scope = [scope[0], 'anna.berg', scope[2]]
+  const { item } = journal.prepare(scope, plan)
+  const pending = journal.start(scope, { ...item, state: 's1' }).item
+  // Another browser has signed in with the new name.
+  expect(journal.list(renamed)).toEqual([])
+  journal.move(scope, renamed)
+  expect(journal.finish(renamed, pending, { phase: 'imported', emailId: 'm' })).toMatchObject({ phase: 'imported' })
 })

@@ -6,7 +6,7 @@ import type { ImportPhase, ImportReceipt } from '../../../shared/mail/mail-trans
 import { isSettled } from '../../../shared/mail/mail-transfer.ts'
 import { isId } from '../../jmap/ids.ts'
 import { Failure } from '../../lib/failure.ts'
-import { type Scope, ScopeFiles } from '../../vault/scope-files.ts'
+import { type Scope, ScopeFiles, type ScopeStore } from '../../vault/scope-files.ts'
 import { type ImportPlan, importPlan, invalidImport } from './import-plan.ts'
 
 const MAX_ATTEMPTS = 1000
@@ -61,7 +61,7 @@ interface History {
  * Stores the imports of each account and their results. An attempt is saved as pending before its only request is sent,
  * so that no crash or lost response can lead to a second copy of a message.
  */
-export class ImportJournal {
+export class ImportJournal implements ScopeStore {
   readonly #files: ScopeFiles<History>
   readonly #now: () => number
   /**
@@ -85,6 +85,11 @@ export class ImportJournal {
           'Import history could not be read or saved. Check the import result before trying again.',
         ),
     })
+  }
+
+  move(from: Scope, to: Scope): void {
+    this.#latest = undefined
+    this.#files.move(from, to)
   }
 
   list(scope: Scope): ImportAttempt[] {
