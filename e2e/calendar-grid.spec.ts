@@ -107,6 +107,22 @@ test('an event that is dragged to the lower edge stays on its day', async ({ pag
   await page.keyboard.press('Escape')
 })
 
+test('an event at the upper edge keeps its time when it is dragged to another day', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const walk = grid.getByRole('button', { name: 'Walk' })
+  await walk.hover()
+  // From seven o'clock, where the grid starts, to two.
+  await page.mouse.wheel(0, 420)
+  await page.waitForTimeout(300)
+  const { x, y, width } = (await walk.boundingBox())!
+  await page.mouse.move(x + 40, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 40 + width, y + 10, { steps: 4 })
+  await page.waitForTimeout(300)
+  await expect(grid.locator('.time-preview')).toContainText('14:00 – 15:00')
+  await page.keyboard.press('Escape')
+})
+
 test('a moved event stays at its new time while events reload, and can be moved again', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const walk = grid.getByRole('button', { name: 'Walk' })

@@ -50,7 +50,10 @@ const LONG_PRESS_MS = 450
  */
 const RESIZE_GRIP_PX = 12
 const MIN_RESIZABLE_HEIGHT = 28
-/** The grid scrolls while the pointer is this close to its upper or lower edge. */
+/**
+ * The grid scrolls while the pointer is this close to its upper or lower edge. If the drag started there, the pointer
+ * has to move further out, so that an event at the edge keeps its time when it is moved to another day.
+ */
 const AUTO_SCROLL_EDGE_PX = 28
 const AUTO_SCROLL_SPEED = 7
 /** A click that follows a drag within this time belongs to the drag. */
@@ -253,15 +256,12 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
   #autoScroll = (): void => {
     const scroller = this.#scroller!
-    const { clientY } = this.#press!.current
+    const { start, current } = this.#press!
     const top = scroller.querySelector('.calendar-time-head')!.getBoundingClientRect().bottom
     const { bottom } = scroller.getBoundingClientRect()
-    const speed =
-      clientY < top + AUTO_SCROLL_EDGE_PX
-        ? -AUTO_SCROLL_SPEED
-        : clientY > bottom - AUTO_SCROLL_EDGE_PX
-          ? AUTO_SCROLL_SPEED
-          : 0
+    const upperEdge = Math.min(top + AUTO_SCROLL_EDGE_PX, start.clientY - DRAG_THRESHOLD_PX)
+    const lowerEdge = Math.max(bottom - AUTO_SCROLL_EDGE_PX, start.clientY + DRAG_THRESHOLD_PX)
+    const speed = current.clientY < upperEdge ? -AUTO_SCROLL_SPEED : current.clientY > lowerEdge ? AUTO_SCROLL_SPEED : 0
     if (speed) {
       scroller.scrollTop += speed
       this.#updatePreview()
