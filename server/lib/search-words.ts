@@ -1,5 +1,7 @@
-/** A quoted phrase or a word. Phones type “ ” for " ", and some languages have „ “ or « ». */
-const TERM = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])|\S+/gu
+/** A quoted phrase. Phones type “ ” for " ", and some languages have „ “ or « ». */
+const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
+const TERM = new RegExp(`${PHRASE.source}|\\S+`, 'gu')
+const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p{Ll}\\S*`, 'gu')
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -18,12 +20,13 @@ export function searchWords(text: string): string[] {
 /**
  * Returns copied text as people would type it. The names of files on a Mac have separate accents, web pages have soft
  * hyphens, and PDF files have ligatures. Most search indexes don't recognize such words. Those that were divided at the
- * end of a line are left out if there are others, because "Vor- und Nachteile" must not be joined.
+ * end of a line are left out if there are others, because "Vor- und Nachteile" must not be joined. Quoted phrases stay
+ * complete.
  */
 export function toTypedText(text: string): string {
   const expanded = text.replace(/[\ufb00-\ufb06]/g, (ligature) => ligature.normalize('NFKC'))
   const typed = expanded.replaceAll('\u00ad', '').normalize()
-  const undivided = typed.replace(/\S*\p{L}-\s+\p{Ll}\S*/gu, '')
+  const undivided = typed.replace(PHRASE_OR_DIVIDED_WORD, '$1')
   return /\p{L}/u.test(undivided) ? undivided : typed
 }
 

@@ -17,6 +17,7 @@ test.each([
   ['a web page', 'Gewähr\u00adleistung', 'Gewährleistung'],
   ['a PDF file', 'P\ufb02icht', 'Pflicht'],
   ['two lines of a PDF file', 'Gewähr- leistung Mangel', 'Mangel'],
+  ['a heading, as a phrase', '"Die Vor- und Nachteile"', '"Die Vor- und Nachteile"'],
 ])('finds words that were copied from %s', (_, copied, typed) => {
   const { filter } = messageQuery({ query: copied, search: { subject: copied } })
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
