@@ -1,4 +1,5 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
+import { ADDRESS_SEPARATOR, isEmailAddress } from '../../shared/mail/mail-address.ts'
 
 /** The props of an input for addresses separated by commas. */
 export const addressInput: ComponentProps<'input'> = {
@@ -18,13 +19,25 @@ const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
 
-/** Inserts only the addresses of what is pasted. */
-export function pasteAddresses(event: ClipboardEvent): void {
-  const addresses = pastedAddresses(event.clipboardData.getData('text/plain'))
-  if (!addresses) return
+/** Inserts only the addresses of what is pasted, after the address at the caret. */
+export function pasteAddresses(event: ClipboardEvent<HTMLInputElement>): void {
+  const field = event.currentTarget
+  const pasted = event.clipboardData.getData('text/plain')
+  const addresses = pastedAddresses(pasted)
+  const end = pasted.includes('@') ? endOfAddress(field) : undefined
+  if (!addresses && end === undefined) return
   event.preventDefault()
+  if (end !== undefined) field.setSelectionRange(end, end)
   // Unlike setting the value, this can be undone with Ctrl+Z.
-  document.execCommand('insertText', false, addresses)
+  document.execCommand('insertText', false, (end === undefined ? '' : ', ') + (addresses ?? pasted.trim()))
+}
+
+/** Returns where the address at the caret ends. Undefined if there is none, or if the user has selected text. */
+function endOfAddress({ value, selectionStart, selectionEnd }: HTMLInputElement): number | undefined {
+  if (selectionStart === null || selectionStart !== selectionEnd) return undefined
+  const start = selectionStart - value.slice(0, selectionStart).split(ADDRESS_SEPARATOR).at(-1)!.length
+  const address = value.slice(start).split(ADDRESS_SEPARATOR)[0]!.trimEnd()
+  return isEmailAddress(address.trimStart()) ? start + address.length : undefined
 }
 
 /**
