@@ -141,6 +141,8 @@ test('a new contact is created once if the response is lost, and can be changed,
   await expect(details.getByRole('heading', { name: 'Zoë Quist' })).toBeVisible()
 
   await page.getByLabel('Search contacts').fill('zoe quist')
+  // For screen readers.
+  await expect(page.getByRole('status').filter({ hasText: '1 of 1 contacts' })).toBeVisible()
   await expect(page.locator('.contact-row')).toHaveCount(1)
   await page.locator('.contact-row').click()
   await details.getByRole('button', { name: 'Edit contact' }).click()

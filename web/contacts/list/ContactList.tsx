@@ -130,13 +130,14 @@ function ContactRows() {
 function ListFooter() {
   const contacts = useContacts()
   const outage = useOutage()
-  const { sort, category, uncategorized } = useStore(contacts, ({ view }) => view)
+  const { query, sort, category, uncategorized } = useStore(contacts, ({ view }) => view)
   const { rows, total, loading } = useStore(contacts.list, (state) => state)
   const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
   const filter = uncategorized ? ' / Uncategorized' : category && ` / ${category}`
   return (
     <footer className={CLASS.listFooter}>
-      <span>
+      {/* Screen readers announce the number of results. */}
+      <span role={query ? 'status' : undefined}>
         {count} contacts · {CONTACT_SORT_LABELS[sort]}
         {filter}
       </span>

@@ -23,7 +23,10 @@ export function FilesFooter() {
           Folder uploads
         </button>
       )}
-      <span>{lastPage ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}</span>
+      {/* Screen readers announce the number of results. */}
+      <span role={isSearch ? 'status' : undefined}>
+        {lastPage ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}
+      </span>
       <span>{outage || (lastPage?.writable ? 'Connected storage' : 'Browse & download')}</span>
     </footer>
   )
