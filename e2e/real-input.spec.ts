@@ -141,6 +141,16 @@ test('a typed time is accepted for a scheduled message and for an automatic repl
   await expect(page.getByText('Automatic reply settings saved.')).toBeVisible()
 })
 
+test.describe('on a phone in Portugal', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 360, height: 640 }, locale: 'pt-PT' })
+
+  test('the names of the weekdays fit next to each other in the month', async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, 'Month').tap()
+    await expect(page.locator('.month-weekdays')).toHaveText('DSTQQSS')
+  })
+})
+
 test.describe('on a phone', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 844 } })
 

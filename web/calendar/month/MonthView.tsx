@@ -24,11 +24,21 @@ const HIDDEN_WEEKS = 3
 const MONTH_DAY_OFFSET = 17
 const KEYS: Record<string, number> = { ArrowUp: -1, PageUp: -HIDDEN_WEEKS, ArrowDown: 1, PageDown: HIDDEN_WEEKS }
 
+const MAX_WEEKDAY_LENGTH = 6
+
+/** In some languages, such as Portuguese, even the short names are too long for a phone. */
+function weekdayNames(week: string, isWide: boolean): string[] {
+  const namesOf = (weekday: 'short' | 'narrow') => daysOfWeek(week).map((day) => formatLongDate(day, { weekday }))
+  const names = namesOf('short')
+  return isWide || names.every(({ length }) => length <= MAX_WEEKDAY_LENGTH) ? names : namesOf('narrow')
+}
+
 /** An endless list of weeks. It always renders twelve of them, and shows other dates when the user has scrolled. */
 export function MonthView({ firstWeek, events, index, onWeekChange }: MonthViewProps) {
   const calendar = useCalendar()
   const date = useStore(calendar, ({ selection }) => selection.date)
   const resets = useStore(calendar, (state) => state.scrollResetCount)
+  const isWide = useStore(calendar, (state) => state.isWide)
   const today = useToday()
   const [week, setWeek] = useState(firstWeek)
   const [offset, setOffset] = useState(0)
@@ -86,8 +96,9 @@ export function MonthView({ firstWeek, events, index, onWeekChange }: MonthViewP
   return (
     <div className="month-sheet">
       <div className="month-weekdays" aria-hidden="true">
-        {daysOfWeek(week).map((day) => (
-          <span key={day}>{formatLongDate(day, { weekday: 'short' })}</span>
+        {weekdayNames(week, isWide).map((name, column) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: several names can be the same letter
+          <span key={column}>{name}</span>
         ))}
       </div>
       <section
