@@ -388,6 +388,15 @@ test('opening a text that ends with a list or table, and moving the caret, chang
   }
 })
 
+test('a text that ends with a list can be continued in Safari', async () => {
+  vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue('Version/26.0 Safari/605.1.15')
+  const { text, handle, onChange } = await open('<ul><li>one</li></ul>')
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  expect(onChange).not.toHaveBeenCalled()
+  vi.restoreAllMocks()
+})
+
 test('a keystroke in a long reply sanitizes only the changed paragraph, once', async () => {
   const paragraph = `<p>${'quoted text '.repeat(80)}</p>`
   const { text, onChange } = await open(paragraph.repeat(210))

@@ -5,6 +5,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
+import { FocusWithoutChanges } from './focus-without-changes.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { NumberedList } from './numbered-list.ts'
@@ -45,6 +46,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ...tableExtensions,
     CopyMarker,
     EnterAfterAccent,
+    FocusWithoutChanges,
     InlineImage.configure({ previews }),
     Redo,
   ]
