@@ -58,6 +58,13 @@ test('suggests people and groups after three characters, and adds only group mem
   const subject = page.getByRole('textbox', { name: 'Subject', exact: true })
   await subject.click({ position: { x: 20, y: 8 }, timeout: 5000 })
   await expect(subject).toBeFocused()
+
+  // The next recipient isn't typed into the address that is there.
+  await to.fill('sam@fernhill.example')
+  await subject.click()
+  await to.click()
+  await page.keyboard.type('nobody')
+  await expect(to).toHaveValue('sam@fernhill.example, nobody')
 })
 
 test('adds any number of people to a new group, however long that takes', async ({ page }) => {

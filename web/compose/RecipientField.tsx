@@ -1,6 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { ADDRESS_SEPARATOR, isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
 import { addressInput } from '../ui/address-input.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
@@ -31,19 +31,28 @@ interface Review {
   opened: string
 }
 
+function endsWithAddress(text: string): boolean {
+  return isEmailAddress(text.split(ADDRESS_SEPARATOR).at(-1)?.trim())
+}
+
 /** A field for addresses separated by commas. The server validates them when the draft is saved or sent. */
 export function RecipientField({ label, name, value, readOnly, account, others, onChange }: RecipientFieldProps) {
   const id = useId()
   const input = useRef<HTMLInputElement>(null)
   const [caret, setCaret] = useState(value.length)
   const [focused, setFocused] = useState(false)
+  /** Shown behind a complete address while the field has the focus, so that the next one isn't typed into it. */
+  const [separator, setSeparator] = useState('')
+  const shown = value + separator
+  /** Whether the user is in another window, and continues here after that. */
+  const isAway = useRef(false)
   const [marked, setMarked] = useState('')
   const [dismissed, setDismissed] = useState('')
   const [review, setReview] = useState<Review>()
   const active = focused && !readOnly
   const { typed, suggestions, status, isSearching } = useRecipientSuggestions({
     account,
-    text: value,
+    text: shown,
     caret,
     others,
     active,
@@ -63,6 +72,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   const change = (text: string) => {
     setMarked('')
     setDismissed('')
+    setSeparator('')
     onChange(text)
   }
   const add = (prefix: string, addresses: string) => {
@@ -105,17 +115,24 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
         ref={input}
         id={id}
         aria-label={name}
-        value={value}
+        value={shown}
         readOnly={readOnly}
         onChange={(event) => {
           setCaret(event.target.selectionStart ?? event.target.value.length)
           change(event.target.value)
         }}
-        onSelect={(event) => setCaret(event.currentTarget.selectionStart ?? value.length)}
-        onFocus={() => setFocused(true)}
+        onSelect={(event) => setCaret(event.currentTarget.selectionStart ?? shown.length)}
+        onFocus={({ currentTarget }) => {
+          setFocused(true)
+          if (readOnly || isAway.current || !endsWithAddress(value)) return
+          // The Tab key and scripts select the text, scripts after they have set the focus. It is then replaced.
+          queueMicrotask(() => currentTarget.selectionStart === currentTarget.selectionEnd && setSeparator(', '))
+        }}
         onBlur={() => {
           setFocused(false)
           setMarked('')
+          isAway.current = document.activeElement === input.current
+          if (!isAway.current) setSeparator('')
         }}
         onKeyDown={keyDown}
       />
