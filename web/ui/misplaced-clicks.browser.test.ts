@@ -15,6 +15,9 @@ test('the second click of a slow double click does not hit the dialog that the f
   click(reply!, 100)
   click(send!, 104)
   expect(sent).not.toHaveBeenCalled()
+  // After a canceled "pointerdown" event, there is no "mousedown".
+  send!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  expect(sent).toHaveBeenCalledTimes(1)
   click(send!, 160)
-  expect(sent).toHaveBeenCalledOnce()
+  expect(sent).toHaveBeenCalledTimes(2)
 })

@@ -37,6 +37,8 @@ export function ignoreMisplacedClicks(): void {
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
     if (isMisplaced && !isByKeyboard) stop(event)
+    // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
+    isMisplaced = false
   }
 
   // Earlier than all other listeners.
