@@ -63,8 +63,10 @@ test('suggests people and groups after three characters, and adds only group mem
   await to.fill('sam@fernhill.example')
   await subject.click()
   await to.click()
+  await page.keyboard.type('ada@pond.test')
+  await page.keyboard.press('Enter')
   await page.keyboard.type('nobody')
-  await expect(to).toHaveValue('sam@fernhill.example, nobody')
+  await expect(to).toHaveValue('sam@fernhill.example, ada@pond.test, nobody')
 })
 
 test('adds any number of people to a new group, however long that takes', async ({ page }) => {

@@ -95,6 +95,10 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     const isAccepting = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
     // While the search is running, half a name must not be submitted with Enter, nor left behind with Tab.
     if (isAccepting && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
+    if (event.key === 'Enter' && highlighted < 0 && caret === shown.length && endsWithAddress(shown)) {
+      event.preventDefault()
+      return change(`${shown}, `)
+    }
     if (options.length === 0) return
     const option = options[highlighted]
     if (event.key === 'Escape') setDismissed(value)
