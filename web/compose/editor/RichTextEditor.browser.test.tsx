@@ -584,6 +584,17 @@ test('links accept only complete and harmless addresses', async () => {
   expect(written()).not.toContain('<a')
 })
 
+test('typing continues after a word that was made a link', async () => {
+  const { text, button, getByLabelText, written } = await open('<p>shop</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await button('Edit link').click()
+  await getByLabelText('Link address').fill('https://tavro.test/')
+  await button('Apply link').click()
+  await userEvent.keyboard(' now')
+  expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
+})
+
 test('tables have a limited size, and each change to them can be undone separately', async () => {
   const { text, button, getByRole, written } = await open('')
   await text.click()

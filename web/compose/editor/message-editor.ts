@@ -187,7 +187,11 @@ export class MessageEditor {
     const chain = this.framework.chain().focus()
     if (this.framework.state.selection.empty && !this.framework.isActive('link'))
       chain.insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs: { href } }] }).run()
-    else chain.extendMarkRange('link').setLink({ href }).run()
+    else {
+      chain.extendMarkRange('link').setLink({ href })
+      // Otherwise, what is typed next would replace the link.
+      chain.command(({ tr, commands }) => commands.setTextSelection(tr.selection.to)).run()
+    }
     return true
   }
 
