@@ -210,6 +210,17 @@ test.describe('on a phone', () => {
     await expect(field).toBeInViewport()
   })
 
+  test('another recipient is added behind those that fill the field', async ({ page }) => {
+    await button(page, 'Compose new message').tap()
+    const recipients = page.getByLabel('Recipient', { exact: true })
+    const addresses = 'cleo.far.away@fernhill.example, dora.far.away@fernhill.example'
+    await recipients.fill(addresses)
+    await page.getByLabel('Subject', { exact: true }).tap()
+    await recipients.tap()
+    await page.keyboard.type('jonas')
+    await expect(recipients).toHaveValue(`${addresses}, jonas`)
+  })
+
   test('"Reply" above the keyboard continues the quick reply', async ({ page }) => {
     await page.getByText('Re: Willow Park: planting plan').first().tap()
     await page.getByLabel(/^Quick reply to/).tap()

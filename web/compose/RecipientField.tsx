@@ -2,6 +2,7 @@ import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect
 import { flushSync } from 'react-dom'
 import { ADDRESS_SEPARATOR, isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { addressInput } from '../ui/address-input.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
@@ -44,6 +45,8 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
   /** Shown behind a complete address while the field has the focus, so that the next one isn't typed into it. */
   const [separator, setSeparator] = useState('')
   const shown = value + separator
+  /** Whether the field has the focus, but the click or tap that caused it isn't over. */
+  const isEntered = useRef(false)
   /** Whether the user is in another window, and continues here after that. */
   const isAway = useRef(false)
   const [marked, setMarked] = useState('')
@@ -130,7 +133,16 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           setFocused(true)
           if (readOnly || isAway.current || !endsWithAddress(value)) return
           // The Tab key and scripts select the text, scripts after they have set the focus. It is then replaced.
-          queueMicrotask(() => currentTarget.selectionStart === currentTarget.selectionEnd && setSeparator(', '))
+          queueMicrotask(() => {
+            if (currentTarget.selectionStart !== currentTarget.selectionEnd) return
+            isEntered.current = true
+            setSeparator(', ')
+          })
+        }}
+        onClick={({ currentTarget }) => {
+          // On phones, two addresses fill the field, and there is neither space nor a key to get behind them.
+          if (isEntered.current && isTouchScreen()) currentTarget.setSelectionRange(shown.length, shown.length)
+          isEntered.current = false
         }}
         onBlur={() => {
           setFocused(false)
