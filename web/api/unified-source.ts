@@ -75,7 +75,9 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     },
     page: (query, signal) => pages.page(query, signal),
     async message(id, signal, preview) {
-      return accounts.message(accounts.owner(id).account, await message(id, signal, preview))
+      // The message contains the senders of its account, which may still be loading.
+      const [record] = await Promise.all([message(id, signal, preview), accounts.load(signal)])
+      return accounts.message(accounts.owner(id).account, record)
     },
     async conversation(id, position, state, signal) {
       const page = await conversation(id, position, state, signal)

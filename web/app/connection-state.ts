@@ -30,6 +30,8 @@ export interface ConnectionState {
   allInboxes: boolean
   /** All connections, in display order. Expired ones stay in the list until the user signs in again. */
   sessions: PublicSession[]
+  /** How many of them had expired when they were last loaded. */
+  expiredCount: number
   health: ReadonlyMap<string, ConnectionHealth>
   pendingSignOuts: PendingSignOut[]
   startupMailbox: StartupMailbox | null
@@ -89,6 +91,7 @@ export function initialState(
     suspended: null,
     allInboxes,
     sessions: [],
+    expiredCount: 0,
     health: new Map(),
     pendingSignOuts,
     startupMailbox,
@@ -175,6 +178,7 @@ export function withListedSessions(
   const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
   return {
     ...withSessions(state, sessions),
+    expiredCount: expired.length,
     active: updated ?? state.active,
     accountId: isAccountGone ? updated.primaryAccountId : state.accountId,
   }

@@ -48,7 +48,10 @@ test('if the sign-in to one of the combined inboxes ends, its mail is closed, bu
   const [cy, ben] = [session('cy', ['cy']), session('ben', ['ben'])]
   const initial = { ...withOpenedSession(withOpenedSession(initialState(null, []), cy), ben), allInboxes: true }
   const source = currentSource(initial)!
-  const ended = withListedSessions(withHealthNotice(initial, { connectionId: 'cy' }), [ben])
+  const expired = withHealthNotice(initial, { connectionId: 'cy' })
+  expect(currentSource(expired)).toBe(source)
+  // The list is only loaded when there is no unsaved work.
+  const ended = withListedSessions(expired, [ben])
   const newSource = currentSource(ended)!
   expect(newSource).not.toBe(source)
   expect(workspaceKey(ended, newSource)).toBe(workspaceKey(initial, source))

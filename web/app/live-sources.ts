@@ -2,7 +2,7 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
 import { joinNames } from './connection-labels.ts'
-import { type ConnectionState, connectionList, isExpired, showsAllInboxes } from './connection-state.ts'
+import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 
@@ -33,8 +33,7 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
     peersOf(session).filter(({ source }) => !findOwner(sessions, session, source.accountId)),
   )
   const mainSource = owner ? sourceOf(owner, accountId) : sourceOf(active, active.primaryAccountId)
-  const expiredCount = sessions.filter((session) => isExpired(state, session)).length
-  return unifiedSource(mainSource, uniquePeers, expiredCount)
+  return unifiedSource(mainSource, uniquePeers, state.expiredCount)
 }
 
 /** Returns the source of the mailbox whose unsaved work is waiting for a new sign-in. */

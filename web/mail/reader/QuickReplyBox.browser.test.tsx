@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'
+import { hasUnsavedWork } from '../../lib/unsaved-work.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { QuickReplyBox } from './QuickReplyBox.tsx'
@@ -36,4 +37,12 @@ test('Escape leaves the field, unless it belongs to an input method', async () =
   await expect.element(field).toHaveFocus()
   await userEvent.keyboard('{Escape}')
   await expect.element(field).not.toHaveFocus()
+})
+
+test('while it is being typed, nothing may reload the message', async () => {
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  await userEvent.type(screen.getByRole('textbox'), 'Thanks')
+  expect(hasUnsavedWork()).toBe(true)
+  await userEvent.keyboard('{Escape}')
+  await expect.poll(hasUnsavedWork).toBe(false)
 })

@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import {
@@ -40,6 +41,8 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const hint = useId()
   const sender = useReplyRecipient(message)
   const isBlank = !body.trim()
+  // While the user is typing, nothing may reload the message. Without the field, the keys would be shortcuts.
+  useUnsavedWork(isActive && !isBlank)
 
   useEffect(() => {
     return onQuickReplyChange(() => {
