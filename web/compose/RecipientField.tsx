@@ -134,9 +134,12 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
           if (readOnly || isAway.current || !endsWithAddress(value)) return
           // The Tab key and scripts select the text, scripts after they have set the focus. It is then replaced.
           queueMicrotask(() => {
-            if (currentTarget.selectionStart !== currentTarget.selectionEnd) return
+            const { selectionStart: position, selectionEnd } = currentTarget
+            if (position !== selectionEnd) return
             isEntered.current = true
-            setSeparator(', ')
+            flushSync(() => setSeparator(', '))
+            // In Firefox, the caret is already where the user has clicked, and a new text moves it to the end.
+            if (position && position < value.length) currentTarget.setSelectionRange(position, position)
           })
         }}
         onClick={({ currentTarget }) => {
