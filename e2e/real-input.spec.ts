@@ -164,6 +164,8 @@ test.describe('on a phone', () => {
     await expect(search).not.toBeFocused()
     await expect(page).toHaveTitle(/^Search/)
     await page.locator('.message-row').first().tap()
+    await expect(page.locator('.reader-scroll')).toBeFocused()
+    await expect(page.locator('.reader-scroll:focus-visible')).toHaveCount(0)
     await expect(page.locator('.message-row').first()).toBeHidden()
     await page.goBack()
     await expect(page.locator('.message-row').first()).toBeVisible()

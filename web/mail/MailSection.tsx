@@ -1,4 +1,5 @@
 import { useDeferredValue, useEffect, useRef } from 'react'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { preloadComponents } from '../ui/LazyComponent.tsx'
@@ -70,8 +71,9 @@ function useListFocus(waiting: boolean): void {
   const isFirst = useRef(true)
   useEffect(() => {
     if (waiting) return
-    // After signing in, the focus becomes visible only when a key is pressed.
-    const visibility = isFirst.current ? { focusVisible: false } : {}
+    // After signing in, the focus becomes visible only when a key is pressed. On phones, the Enter key of a search isn't
+    // a sign that somebody uses the keyboard for everything.
+    const visibility = isFirst.current || isTouchScreen() ? { focusVisible: false } : {}
     isFirst.current = false
     const { activeElement } = document
     if (activeElement === document.body && !document.querySelector('dialog[open]'))
