@@ -118,7 +118,8 @@ test('leads to the signatures, rules and automatic replies of each mailbox', asy
   await page.getByRole('button', { name: 'Rules & replies' }).click()
   await expect(page.getByText('its own rules and automatic replies')).toBeVisible()
   await page.getByRole('button', { name: /^Writing/ }).click()
-  await expect(page.getByText('its own senders and signatures')).toBeVisible()
+  await expect(page.getByText('its own senders, signatures and templates')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Manage templates' })).toBeHidden()
   await page.getByRole('button', { name: 'Show mailboxes' }).click()
   // This one was selected before all inboxes were.
   await page.getByRole('button', { name: 'Switch to work@tavro.test' }).click()

@@ -15,7 +15,7 @@ const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `
 interface WritingSettingsProps {
   undoSend: UndoSend
   onOpen(dialog: 'sender' | 'add-sender' | 'templates', senderId?: string): void
-  /** Lets the user leave the combined inbox, in which senders can't be changed. */
+  /** Lets the user leave the combined inbox, which has no senders and templates of its own. */
   onSwitch(): void
 }
 
@@ -23,17 +23,20 @@ export function WritingSettings({ undoSend, onOpen, onSwitch }: WritingSettingsP
   const options = useWritingOptions()
   const editable = options?.identityEditingEnabled === true
   const source = useSource()
+  const isCombined = source.mode === 'live' && source.unified !== undefined
   const scope = workspaceScope(source)
-  const hasTemplates = options?.draftsEnabled === true && accountSource(source, scope)?.templates !== undefined
+  const hasTemplates =
+    !isCombined && options?.draftsEnabled === true && accountSource(source, scope)?.templates !== undefined
   const busy = useBusy()
   const [saveFailed, setSaveFailed] = useState(false)
   return (
     <>
       {editable && <SenderList onOpen={onOpen} />}
-      {source.mode === 'live' && source.unified && (
-        <ChooseMailbox note="Each mailbox has its own senders and signatures." onSwitch={onSwitch} />
+      {isCombined ? (
+        <ChooseMailbox note="Each mailbox has its own senders, signatures and templates." onSwitch={onSwitch} />
+      ) : (
+        <SignatureUseSettings key={scope} scope={scope} />
       )}
-      <SignatureUseSettings key={scope} scope={scope} />
       <SettingsBlock title="Sending" scope="device">
         <SettingsSelectRow
           label="Undo send"
