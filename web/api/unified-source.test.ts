@@ -97,6 +97,17 @@ function arriveAt(server: TestServer, count: number): void {
   ])
 }
 
+test('opens a message while another mailbox does not respond', async () => {
+  const { source, peers } = twoAccounts(3)
+  const message = (await source.page(ALL)).items.find(({ origin }) => origin?.key === 'Home')!
+  const requested = new Promise<void>((resolve) => {
+    peers[1]!.source.mailboxes = () => new Promise(() => resolve())
+  })
+  source.mailboxes()
+  await requested
+  await expect(source.message!(message.id)).resolves.toMatchObject({ id: message.id })
+})
+
 test('changes a message in its account', async () => {
   const { source, work } = twoAccounts(3)
   const folders = await source.mailboxes()

@@ -75,8 +75,9 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     },
     page: (query, signal) => pages.page(query, signal),
     async message(id, signal, preview) {
-      // The message contains the senders of its account, which may still be loading.
-      const [record] = await Promise.all([message(id, signal, preview), accounts.load(signal)])
+      // The message contains the senders of its account. Only the first time, it waits for all accounts to load.
+      const isLoaded = accounts.owner(id).account.options !== NO_WRITING_OPTIONS
+      const [record] = await Promise.all([message(id, signal, preview), isLoaded || accounts.load(signal)])
       return accounts.message(accounts.owner(id).account, record)
     },
     async conversation(id, position, state, signal) {
