@@ -1,6 +1,7 @@
 import { wildcardIdentity } from '../../shared/mail/mail-address.ts'
+import { changeMailbox } from './change-mailbox.ts'
 import { isLocked } from './composer.ts'
-import { changeMailbox, changeSender, senderOf } from './composer-sender.ts'
+import { changeSender, senderOf } from './composer-sender.ts'
 import { senderName } from './sender.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 

@@ -8,10 +8,11 @@ import type { LiveSource, MailFolder } from '../api/source.ts'
 import type { Environment } from '../lib/environment.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
+import { changeMailbox } from './change-mailbox.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerDraft, DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
-import { changeMailbox, changeSender } from './composer-sender.ts'
+import { changeSender } from './composer-sender.ts'
 import { addFormatting, insertSignature, textWithoutSignature } from './composer-signature.ts'
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
@@ -611,6 +612,18 @@ test("text can't be moved to a mailbox that has an unsaved draft", async () => {
     error: 'That mailbox could not be used. Your text is kept here.',
     record: { draft: { body: 'mine' } },
   })
+})
+
+test('a message takes no formatted signature to another mailbox', async () => {
+  const sender = { ...identity, textSignature: 'Mira\nTavro', htmlSignature: '<p>Mira</p><p>Tavro</p>' }
+  const { composer } = await openComposer({}, {}, { ...writingOptions, identities: [sender] })
+  const key = draftScope('mail', 'jonas', 'b')
+  composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
+  const switchAccount = vi.spyOn(composer.writing, 'switchAccount').mockResolvedValue()
+  composer.edit({ html: '<p>Dear all</p><p>Mira</p><p>Tavro</p>', body: 'Dear all\n\nMira\n\nTavro' })
+  await pass(2000)
+  await changeMailbox(composer, key, 'j')
+  expect(switchAccount.mock.calls[0]?.[2].body).toBe('Dear all')
 })
 
 test('text is not lost if the mailbox that it is moved to never opens', async () => {
