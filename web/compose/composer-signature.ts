@@ -117,7 +117,10 @@ export function textWithoutSignature(composer: Composer): Pick<ComposerDraft, 'b
   // `addFormatting` replaces a plain signature with the formatted one.
   const signatures = [appliedSignature, signatureHtmlToText(senderOf(composer)?.htmlSignature ?? '')]
   const unsigned = signatures.reduce(removeSignatureHtml, html)
-  return unsigned === html ? { body, html } : { body: htmlToPlainText(unsigned), html: unsigned }
+  if (unsigned === html) return { body, html }
+  // In received messages, a "blockquote" element without a type may only be indented text.
+  const withCitations = unsigned.replace(/<blockquote\b/g, '$& type="cite"')
+  return { body: htmlToPlainText(withCitations), html: unsigned }
 }
 
 async function attachSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {

@@ -620,10 +620,11 @@ test('a message takes no formatted signature to another mailbox', async () => {
   const key = draftScope('mail', 'jonas', 'b')
   composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
   const switchAccount = vi.spyOn(composer.writing, 'switchAccount').mockResolvedValue()
-  composer.edit({ html: '<p>Dear all</p><p>Mira</p><p>Tavro</p>', body: 'Dear all\n\nMira\n\nTavro' })
+  const html = '<p>Dear all</p><p>Mira</p><p>Tavro</p><p>Ben wrote:</p><blockquote><p>Hi</p></blockquote>'
+  composer.edit({ html, body: 'Dear all\nMira\nTavro\nBen wrote:\n> Hi' })
   await pass(2000)
   await changeMailbox(composer, key, 'j')
-  expect(switchAccount.mock.calls[0]?.[2].body).toBe('Dear all')
+  expect(switchAccount.mock.calls[0]?.[2].body).toBe('Dear all\nBen wrote:\n> Hi')
 })
 
 test('text is not lost if the mailbox that it is moved to never opens', async () => {
