@@ -1,4 +1,4 @@
-/** Some people need this long for a double click, which the browser then reports as two clicks. */
+/** Some people need this long between the clicks of a double click, which the browser then reports as two clicks. */
 const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
@@ -9,7 +9,7 @@ const DOUBLE_CLICK_PX = 20
  * "Send" button can be where "Reply" was. On the backdrop, it would close the new dialog immediately.
  */
 export function ignoreMisplacedClicks(): void {
-  let lastPress: MouseEvent | undefined
+  let lastClick: MouseEvent | undefined
   let clicked: Element | null = null
   let clickedDialog: Element | null = null
   let isMisplaced = false
@@ -21,7 +21,7 @@ export function ignoreMisplacedClicks(): void {
   const press = (event: MouseEvent) => {
     const element = event.target instanceof Element ? event.target : null
     const dialog = element?.closest('dialog') ?? null
-    const isSecond = event.detail > 1 || (lastPress !== undefined && isSlowDoubleClick(lastPress, event))
+    const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
     isMisplaced = isSecond && (dialog !== clickedDialog || isHidden(clicked))
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) {
@@ -30,13 +30,13 @@ export function ignoreMisplacedClicks(): void {
     }
     // What the first click has opened, such as a folder, would be selected as text.
     if (event.detail > 1 && element !== clicked) event.preventDefault()
-    lastPress = event
     clicked = element
     clickedDialog = dialog
   }
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
     if (isMisplaced && !isByKeyboard) stop(event)
+    else lastClick = event
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
     isMisplaced = false
   }
@@ -46,10 +46,10 @@ export function ignoreMisplacedClicks(): void {
   window.addEventListener('click', click, true)
 }
 
-function isSlowDoubleClick(first: MouseEvent, second: MouseEvent): boolean {
-  const distance = Math.hypot(second.clientX - first.clientX, second.clientY - first.clientY)
-  const delay = second.timeStamp - first.timeStamp
-  return first.button === second.button && delay < SLOW_DOUBLE_CLICK_MS && distance < DOUBLE_CLICK_PX
+function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {
+  const distance = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY)
+  const delay = press.timeStamp - click.timeStamp
+  return press.button === 0 && delay < SLOW_DOUBLE_CLICK_MS && distance < DOUBLE_CLICK_PX
 }
 
 /** An element that was removed doesn't count: people quickly archive one message after the other. */
