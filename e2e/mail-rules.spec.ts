@@ -78,6 +78,11 @@ test('a rule moves the next message, and activating another rule set must be con
   await confirm.click()
   await expect(rules.getByText('Rule set activated.')).toBeVisible()
   expect([deliver(anna, 'Two newts'), deliver(anna, 'Four frogs')]).toEqual([['Pond'], ['Inbox']])
+
+  // What must be ticked to save active rules is in sight next to the button, however many rules there are.
+  for (let count = 0; count < 3; count++) await rules.getByRole('button', { name: 'Add rule' }).click()
+  await rules.getByLabel('Rule-set name').fill('Toads')
+  await expect(rules.getByLabel('Apply these changes immediately')).toBeInViewport()
 })
 
 test('an invalid script whose response was lost can be corrected in the editor', async ({ page }) => {

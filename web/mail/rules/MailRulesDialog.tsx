@@ -35,6 +35,15 @@ export function MailRulesDialog({ source, onClose }: MailRulesDialogProps) {
         <>
           {error && <Alert>{error}</Alert>}
           <StatusLine>{status}</StatusLine>
+          {/* Visible next to the button that needs it, however many rules there are. */}
+          {set?.active && form.changed && !form.pendingLeave && (
+            <CheckField
+              label="Apply these changes immediately to the active rule set"
+              disabled={model.locked}
+              checked={model.confirmed}
+              onChange={({ target }) => model.setConfirmed(target.checked)}
+            />
+          )}
           <FooterButtons model={model} onClose={close} />
         </>
       }

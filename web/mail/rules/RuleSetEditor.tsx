@@ -1,7 +1,7 @@
 import { useRef } from 'react'
 import { flushSync } from 'react-dom'
 import type { MailRule, RuleSetList } from '../../../shared/mail/mail-rules.ts'
-import { CheckField, Field } from '../../ui/Field.tsx'
+import { Field } from '../../ui/Field.tsx'
 import { useMail } from '../use-mail.ts'
 import { RuleEditor } from './RuleEditor.tsx'
 import { MAX_RULES, NEW_RULE, type RuleSetEdit } from './rule-set-edit.ts'
@@ -14,7 +14,7 @@ interface RuleSetEditorProps {
 }
 
 export function RuleSetEditor({ model, set, list }: RuleSetEditorProps) {
-  const { locked, editable, form, confirmed } = model
+  const { locked, editable } = model
   return (
     <section className="rule-set" aria-label="Rule set">
       {set.reserved && (
@@ -76,14 +76,6 @@ export function RuleSetEditor({ model, set, list }: RuleSetEditorProps) {
           <summary>Supported Sieve extensions</summary>
           <p className="note">{list.extensions.join(', ') || 'Not advertised'}</p>
         </details>
-      )}
-      {set.active && form.changed && (
-        <CheckField
-          label="Apply these changes immediately to the active rule set"
-          disabled={locked}
-          checked={confirmed}
-          onChange={({ target }) => model.setConfirmed(target.checked)}
-        />
       )}
       {set.id && !set.reserved && <Activation model={model} set={set} list={list} />}
     </section>
