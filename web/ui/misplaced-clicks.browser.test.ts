@@ -16,7 +16,7 @@ test('the second click of a slow double click does not hit the dialog that the f
   click(send!, 104)
   expect(sent).not.toHaveBeenCalled()
   // After a canceled "pointerdown" event, there is no "mousedown".
-  send!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  send!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX: 160 }))
   expect(sent).toHaveBeenCalledTimes(1)
   click(send!, 160)
   expect(sent).toHaveBeenCalledTimes(2)

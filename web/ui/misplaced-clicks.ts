@@ -19,24 +19,23 @@ export function ignoreMisplacedClicks(): void {
     event.stopPropagation()
   }
   const press = (event: MouseEvent) => {
-    const element = event.target instanceof Element ? event.target : null
-    const dialog = element?.closest('dialog') ?? null
+    const element = elementOf(event)
     const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
-    isMisplaced = isSecond && (dialog !== clickedDialog || isHidden(clicked))
+    isMisplaced = isSecond && (dialogOf(element) !== clickedDialog || isHidden(clicked))
     // The first field of the new dialog keeps the focus.
-    if (isMisplaced) {
-      stop(event)
-      return
-    }
+    if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
-    if (event.detail > 1 && element !== clicked) event.preventDefault()
-    clicked = element
-    clickedDialog = dialog
+    else if (event.detail > 1 && element !== clicked) event.preventDefault()
   }
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
-    if (isMisplaced && !isByKeyboard) stop(event)
-    else lastClick = event
+    if (isByKeyboard) return
+    if (isMisplaced) stop(event)
+    else {
+      lastClick = event
+      clicked = elementOf(event)
+      clickedDialog = dialogOf(clicked)
+    }
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
     isMisplaced = false
   }
@@ -45,6 +44,9 @@ export function ignoreMisplacedClicks(): void {
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
 }
+
+const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
+const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
 
 function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {
   const distance = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY)
