@@ -233,6 +233,19 @@ test.describe('on a phone', () => {
     await expect(page.getByLabel('Message body')).toHaveValue(/^The ladder is too short\.\n/)
   })
 
+  test('the keyboard stays closed after a quick reply was sent', async ({ page }) => {
+    await page.getByText('Re: Willow Park: planting plan').first().tap()
+    await button(page, 'Reply').last().tap()
+    await page.getByLabel('Undo send').selectOption('10 seconds')
+    await button(page, 'Close composer').tap()
+    const field = page.getByLabel(/^Quick reply to/)
+    await field.tap()
+    await page.keyboard.type('Yes')
+    await page.getByRole('group', { name: 'Quick reply' }).getByText('Send', { exact: true }).tap()
+    await expect(button(page, 'Undo send')).toBeVisible()
+    await expect(field).not.toBeFocused()
+  })
+
   test('a quick reply is saved in Drafts when the page is hidden, even if another message is open by then', async ({
     page,
     sampleServer,

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { isComposing } from '../lib/is-composing.ts'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { focusReturnTarget } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { useDialogScroll } from './use-dialog-scroll.ts'
@@ -110,12 +111,21 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
         isReplacingDialog = false
       })
       const target = returnTarget.current?.()
+      if (target && opensKeyboard(target)) return
       // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
       target?.getBoundingClientRect()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
   return isShown
+}
+
+/**
+ * Whether the keyboard of a phone would cover the page again, for example after a quick reply was sent. In a dialog, such
+ * as the composer, people go on writing.
+ */
+function opensKeyboard(target: HTMLElement): boolean {
+  return isTouchScreen() && target.matches('input, textarea') && !target.closest('dialog')
 }
 
 function show(dialog: HTMLDialogElement): void {
