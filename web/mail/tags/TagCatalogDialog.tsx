@@ -77,14 +77,14 @@ export function TagCatalogDialog({ messageId }: { messageId?: string }) {
         const { keyword, revision } = form.editing
         const updatedTags = withTagAppearance(tags, keyword, form.name, color)
         await catalog.saveTags(setTagParent(updatedTags, keyword, form.parent), revision)
-        return
+      } else {
+        const keyword = await createTag(account, form.name, color, form.parent)
+        if (!inCatalog) await mail.setTag(keyword, true, messageId)
       }
-      const keyword = await createTag(account, form.name, color, form.parent)
-      if (!inCatalog) await mail.setTag(keyword, true, messageId)
+      // Before the task ends. Otherwise, "Done" could ask for a moment whether to discard the saved tag.
+      setForm(EMPTY_FORM)
     }, 'The tag could not be saved.')
-    if (!saved) return
-    setForm(EMPTY_FORM)
-    nameField.current?.focus()
+    if (saved) nameField.current?.focus()
   }
   const fill = (next: TagForm) => {
     setForm(next)
