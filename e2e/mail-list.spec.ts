@@ -172,6 +172,16 @@ test('R opens the message whose row has the focus, and then replies to it', asyn
   await expect(page.getByRole('dialog').getByLabel('Subject')).toHaveValue('Re: Letter 2')
 })
 
+test('clicks with Ctrl select the open message and others, or take them out again', async () => {
+  await rows.nth(1).click()
+  await rows.nth(3).click({ modifiers: ['ControlOrMeta'] })
+  await rows.nth(4).click({ modifiers: ['ControlOrMeta'] })
+  await rows.nth(3).click({ modifiers: ['ControlOrMeta'] })
+  await expect(page.getByText('2 selected', { exact: true })).toBeVisible()
+  await expect(rows.nth(1).getByRole('checkbox')).toBeChecked()
+  await expect(rows.nth(4).getByRole('checkbox')).toBeChecked()
+})
+
 test('the arrow keys continue at the message that was closed', async () => {
   for (const layout of ['right', 'list']) {
     await page.evaluate((layout) => localStorage.setItem('tavro.reading-layout.v1', layout), layout)

@@ -53,6 +53,11 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
     checked && 'checked',
   ]
 
+  const click = ({ shiftKey, ctrlKey, metaKey }: MouseEvent) => {
+    if (selectable && shiftKey) read().toggleChecked(id, true)
+    else if (selectable && (ctrlKey || metaKey)) read().toggleAnotherChecked(id)
+    else read().select(id)
+  }
   const keyDown = (event: KeyboardEvent) => {
     if (event.target !== event.currentTarget || (event.key !== 'Enter' && event.key !== ' ')) return
     event.preventDefault()
@@ -71,7 +76,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       aria-label={`${people}: ${subject}${count > 0 ? `, conversation of ${count} messages` : ''}`}
       aria-description={unread ? 'Unread' : undefined}
       aria-current={selected || undefined}
-      onClick={({ shiftKey }) => (shiftKey && selectable ? read().toggleChecked(id, true) : read().select(id))}
+      onClick={click}
       // Otherwise, a click with Shift would select text.
       onMouseDown={(event) => event.shiftKey && event.preventDefault()}
       onKeyDown={keyDown}

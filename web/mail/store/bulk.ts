@@ -63,6 +63,14 @@ export function toggleChecked(core: StoreCore, id: string, through = false): voi
   core.set({ checked: isChecking ? [...others, ...range.filter((other) => other !== id), id] : others })
 }
 
+/** Also checks the message that the user has opened if it would be the first, as clicks with Ctrl do elsewhere. */
+export function toggleAnotherChecked(core: StoreCore, id: string): void {
+  const { checked, selected, mailOpen } = core.state
+  if (checked.length === 0 && mailOpen && selected !== id && core.rows.some((row) => row.id === selected))
+    toggleChecked(core, selected!)
+  toggleChecked(core, id)
+}
+
 export function selectLoaded(core: StoreCore): void {
   const { rows } = core
   const { checked } = core.state

@@ -185,6 +185,8 @@ interface BulkFields {
   selectionEnabled: boolean
   /** `through` also checks the rows between this one and the last one that was checked. */
   toggleChecked(id: string, through?: boolean): void
+  /** Also checks the message that the user has opened if none was checked. */
+  toggleAnotherChecked(id: string): void
   /** Checks all loaded rows, or unchecks them if all were checked. */
   selectLoaded(): void
   clearChecked(): void

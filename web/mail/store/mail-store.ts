@@ -185,6 +185,7 @@ function commandsOf(core: StoreCore) {
     editTags: (messageId) => core.set({ tagEditor: messageId === false ? null : { messageId } }),
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
+    toggleAnotherChecked: (id) => bulk.toggleAnotherChecked(core, id),
     selectLoaded: () => bulk.selectLoaded(core),
     // Ignored while a change is running: the messages that fail must stay checked for another attempt.
     clearChecked: () => core.isBusy || core.set({ checked: [] }),
