@@ -1,7 +1,5 @@
 import type { ReactNode } from 'react'
-import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, agendaRange, formatLongDate, todayInZone } from '../../lib/calendar-dates.ts'
-import { eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import type { DayIndex } from '../loading/day-index.ts'
 import { UndatedItems } from '../rows/UndatedItems.tsx'
@@ -19,11 +17,10 @@ import { DayWeatherHero } from '../weather/DayWeatherHero.tsx'
 import { AllDayBanner } from './AllDayBanner.tsx'
 import { DayCard, isUncertain, scheduleText } from './DayCard.tsx'
 import { DayPager } from './DayPager.tsx'
-import { eventIsOver, pickUpNext } from './up-next.ts'
+import { eventIsOver, pickUpNext, upNextTime } from './up-next.ts'
 import './today.css'
 
 const CARD_COUNT = 3
-const MINUTE_MS = 60_000
 
 /** Shows the selected day, the next event and the following two days. */
 export function TodayView() {
@@ -89,7 +86,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
             <small>{schedule.incomplete ? 'UP NEXT · LOADED EVENTS' : 'UP NEXT'}</small>
             <strong dir="auto">{next.title}</strong>
             <span>
-              {startText(next, day, zone, now)}
+              {upNextTime(next, day, today, zone, now)}
               {next.location && (
                 <>
                   {' · '}
@@ -148,13 +145,4 @@ function NothingNext({ day, schedule }: { day: string; schedule: ScheduleStatus 
       {content}
     </button>
   )
-}
-
-function startText(event: EventSummary, day: string, zone: string, now: number): string {
-  const { firstDay: date, startInstant = 0 } = eventTiming(event, zone)!
-  const label = eventTimeLabel(event, zone)
-  if (date === addDays(day, 1)) return `Tomorrow · ${label}`
-  if (date !== day) return `${formatLongDate(date, { month: 'short', day: 'numeric' })} · ${label}`
-  const minutes = Math.ceil((startInstant - now) / MINUTE_MS)
-  return day === todayInZone(zone) && minutes >= 0 && minutes <= 60 ? `In ${minutes} min` : `At ${label}`
 }

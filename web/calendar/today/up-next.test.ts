@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { eventIsOver, pickUpNext } from './up-next.ts'
+import { eventIsOver, pickUpNext, upNextTime } from './up-next.ts'
 
 const timeZone = 'Europe/Berlin'
 const event = (title: string, start: string, overrides: Partial<EventSummary> = {}) =>
@@ -46,4 +46,12 @@ test('a timed event is over when it ends, an all-day event never is', () => {
     isOver(timed, '10:00'),
     isOver(event('b', '2024-05-05T00:00', allDay), '10:00'),
   ]).toEqual([false, true, false])
+})
+
+test.each([
+  ['2024-05-06', '2024-05-07', /^Tomorrow · /],
+  ['2024-05-05', '2024-05-06', /^(?!Tomorrow).* · /],
+  ['2024-05-07', '2024-05-08', /^(?!Tomorrow).* · /],
+])('on the page of %s, an event on %s is "Tomorrow" only if that is the day after today', (page, day, text) => {
+  expect(upNextTime(event('a', `${day}T10:00`), page, '2024-05-06', timeZone, at('09:00'))).toMatch(text)
 })

@@ -1,8 +1,9 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { addDays } from '../../lib/calendar-dates.ts'
-import { eventStatusLabel, eventTiming } from '../../lib/event-timing.ts'
+import { addDays, formatLongDate } from '../../lib/calendar-dates.ts'
+import { eventStatusLabel, eventTimeLabel, eventTiming } from '../../lib/event-timing.ts'
 
 const MAX_DAYS_AHEAD = 31
+const MINUTE_MS = 60_000
 
 /**
  * Returns the next event after `now`, or after the start of `date` if that is later. Leaves out all-day events on
@@ -23,6 +24,18 @@ export function pickUpNext(events: EventSummary[], date: string, zone: string, n
     if (!next || at < next.at || (at === next.at && allDay && !next.allDay)) next = { event, at, allDay }
   }
   return next?.event
+}
+
+/** Returns when the next event on the page of `date` starts. "Tomorrow" is the day after today, whichever page it is on. */
+export function upNextTime(event: EventSummary, date: string, today: string, zone: string, now: number): string {
+  const { firstDay, startInstant = 0 } = eventTiming(event, zone)!
+  const label = eventTimeLabel(event, zone)
+  if (firstDay !== date) {
+    const isTomorrow = firstDay === addDays(today, 1)
+    return `${isTomorrow ? 'Tomorrow' : formatLongDate(firstDay, { month: 'short', day: 'numeric' })} · ${label}`
+  }
+  const minutes = Math.ceil((startInstant - now) / MINUTE_MS)
+  return date === today && minutes >= 0 && minutes <= 60 ? `In ${minutes} min` : `At ${label}`
 }
 
 /** All-day events never count as over. */
