@@ -95,6 +95,24 @@ test('a click with a shaking hand opens an event and does not move it', async ({
   await expect(page.getByRole('dialog')).toContainText('Event details', { ignoreCase: true })
 })
 
+test('a long press with a shaking finger does not move an event', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const walk = grid.getByRole('button', { name: 'Walk' })
+  const { x, y } = (await walk.boundingBox())!
+  // Safari reports every movement. Chromium's own touches would leave out those of less than 15 pixels.
+  const touch = (type: string, offset: number) =>
+    walk.dispatchEvent(type, { touches: [{ identifier: 1, clientX: x + 20, clientY: y + 10 + offset }] })
+  await touch('touchstart', 0)
+  const preview = grid.locator('.time-preview')
+  await expect(preview).toContainText('14:00 – 15:00')
+  await touch('touchmove', 11)
+  await page.waitForTimeout(100)
+  await expect(preview).toContainText('14:00 – 15:00')
+  await touch('touchmove', 30)
+  await expect(preview).toContainText('14:30 – 15:30')
+  await page.keyboard.press('Escape')
+})
+
 test('an event that is dragged to the lower edge stays on its day', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!

@@ -37,8 +37,8 @@ interface GridPress {
 
 const MINUTES_PER_DAY = 1440
 /**
- * A mouse that moves this far starts a drag. That is a quarter of an hour, the shortest move, so that a click with a
- * shaking hand opens the event and doesn't move it.
+ * A mouse or finger that moves this far starts to move the event. That is a quarter of an hour, the shortest move, so
+ * that a shaking hand doesn't move it.
  */
 const DRAG_THRESHOLD_PX = 15
 /** A finger that moves this far scrolls. */
@@ -249,8 +249,12 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   }
 
   #move({ clientX, clientY }: Point): void {
-    if (!this.active) return
-    this.#press!.current = { clientX, clientY }
+    const press = this.#press
+    if (!press?.active) return
+    // A finger that was held long enough may still shake.
+    const isStill = press.current === press.start && distance(press.start, { clientX, clientY }) < DRAG_THRESHOLD_PX
+    if (isStill) return
+    press.current = { clientX, clientY }
     this.#updatePreview()
   }
 
