@@ -595,6 +595,16 @@ test('typing continues after a word that was made a link', async () => {
   expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
 })
 
+test('links that show their address lead to the new one after it was edited', async () => {
+  const link = (href: string, text = href) => `<a href="${href}">${text}</a>`
+  const { text, written } = await open(`<p>${link('https://tavro.test/2026')}</p>`)
+  await text.click()
+  await userEvent.keyboard('{End}{Backspace}7.')
+  expect(written()).toBe(`<p>${link('https://tavro.test/2027')}.</p>`)
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{Backspace}3{End} Bye')
+  expect(written()).toBe(`<p>${link('https://tavro.test/2037')}. Bye</p>`)
+})
+
 test('tables have a limited size, and each change to them can be undone separately', async () => {
   const { text, button, getByRole, written } = await open('')
   await text.click()

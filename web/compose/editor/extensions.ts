@@ -3,6 +3,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
+import { AddressLinks } from './address-links.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import { FocusWithoutChanges } from './focus-without-changes.ts'
@@ -39,6 +40,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
         HTMLAttributes: { target: null, rel: null, class: null },
       },
     }),
+    AddressLinks,
     NumberedList,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,

@@ -1,0 +1,48 @@
+import { Extension } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
+import { Plugin } from '@tiptap/pm/state'
+import { isAllowedComposerLink } from '../composer-html.ts'
+
+/**
+ * Keeps links that show their own address the same as their text. Otherwise, whoever changes the year in the address of
+ * last year's newsletter would still send people to the old page.
+ */
+export const AddressLinks = Extension.create({
+  name: 'addressLinks',
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      appendTransaction(transactions, { doc: before }, { doc: after, tr, schema }) {
+        if (!transactions.some(({ docChanged }) => docChanged)) return null
+        const link = schema.marks.link!
+        const map = (position: number, side: 1 | -1) =>
+          transactions.reduce((mapped, { mapping }) => mapping.map(mapped, side), position)
+        before.descendants((node, position) => {
+          const old = link.isInSet(node.marks)
+          if (!old || addressIn(node.text ?? '') !== old.attrs.href) return
+          const inside = map(position, 1)
+          if (inside >= map(position + node.nodeSize, -1)) return
+          const start = inside - after.resolve(inside).textOffset
+          const changed = after.nodeAt(start)!
+          const text = wordAt(after, start)
+          const href = addressIn(text)
+          if (text === wordAt(before, position) || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
+          const end = start + text.length
+          tr.removeMark(start, Math.max(end, start + changed.nodeSize), link)
+          tr.addMark(start, end, link.create({ ...old.attrs, href }))
+        })
+        return tr.docChanged ? tr : null
+      },
+    }),
+  ],
+})
+
+function addressIn(text: string): string {
+  return /^[^\s@:/]+@[^\s@]+$/.test(text) ? `mailto:${text}` : text
+}
+
+/** Returns the text up to the next space, without the punctuation of the sentence. */
+function wordAt(doc: Node, position: number): string {
+  const { parent, parentOffset } = doc.resolve(position)
+  const text = parent.textBetween(parentOffset, parent.content.size, '\n', '\n')
+  return /^\S*/.exec(text)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
+}
