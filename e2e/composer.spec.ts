@@ -342,6 +342,8 @@ test('asks about a missing subject, then a missing attachment, and keeps the dra
   for (const secondsLeft of [4, 3, 2, 1]) {
     await page.clock.runFor(1000)
     await expect(page.getByText(`Sending in ${secondsLeft} s.`)).toBeVisible()
+    // Screen readers don't announce each second.
+    await expect(page.getByText(`${secondsLeft}`, { exact: true }).and(page.locator('[aria-live="off"]'))).toBeVisible()
   }
   await page.getByRole('button', { name: 'Undo send' }).click()
   await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()

@@ -12,7 +12,15 @@ export function SendingBar() {
   useEffect(() => finishBeforeLeaving(() => sendNow(composer)), [composer])
   return (
     <section className="floating-bar sending-bar" aria-label="Message being sent">
-      <p role="status">{countdown === null ? status : `Sending in ${countdown} s. Undo keeps it as a draft.`}</p>
+      <p role="status">
+        {countdown === null ? (
+          status
+        ) : (
+          <>
+            Sending in <span aria-live="off">{countdown}</span> s. Undo keeps it as a draft.
+          </>
+        )}
+      </p>
       {countdown !== null && (
         // Ignore the second click of a double click on "Send".
         <button type="button" className="danger" onClick={({ detail }) => detail < 2 && undoSend(composer)}>
