@@ -595,14 +595,17 @@ test('typing continues after a word that was made a link', async () => {
   expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
 })
 
-test('links that show their address lead to the new one after it was edited', async () => {
-  const link = (href: string, text = href) => `<a href="${href}">${text}</a>`
-  const { text, written } = await open(`<p>${link('https://tavro.test/2026')}</p>`)
+test.each([
+  ['https://a.test/26', 'https://a.test/26', '{Backspace}7.', '<a href="https://a.test/27">https://a.test/27</a>.'],
+  ['https://a.test/(6)', 'https://a.test/(6)', '{ArrowLeft}7', '<a href="https://a.test/(67)">https://a.test/(67)</a>'],
+  ['http://www.a.test/', 'www.a.test', '/b', '<a href="http://www.a.test/b">www.a.test/b</a>'],
+  ['mailto:ann@a.test', 'ann@a.test', '{Backspace}x', '<a href="mailto:ann@a.tesx">ann@a.tesx</a>'],
+  ['https://a.test/26', 'shop', '{Backspace}', '<a href="https://a.test/26">sho</a>'],
+])('a link to %s that shows "%s" leads to what it shows after "%s"', async (href, label, keys, html) => {
+  const { text, written } = await open(`<p><a href="${href}">${label}</a></p>`)
   await text.click()
-  await userEvent.keyboard('{End}{Backspace}7.')
-  expect(written()).toBe(`<p>${link('https://tavro.test/2027')}.</p>`)
-  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}{Backspace}3{End} Bye')
-  expect(written()).toBe(`<p>${link('https://tavro.test/2037')}. Bye</p>`)
+  await userEvent.keyboard(`{End}${keys}`)
+  expect(written()).toBe(`<p>${html}</p>`)
 })
 
 test('tables have a limited size, and each change to them can be undone separately', async () => {

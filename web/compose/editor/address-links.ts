@@ -18,13 +18,13 @@ export const AddressLinks = Extension.create({
           transactions.reduce((mapped, { mapping }) => mapping.map(mapped, side), position)
         before.descendants((node, position) => {
           const old = link.isInSet(node.marks)
-          if (!old || addressIn(node.text ?? '') !== old.attrs.href) return
+          if (!old || !isSameAddress(addressIn(node.text ?? '', old.attrs.href), old.attrs.href)) return
           const inside = map(position, 1)
           if (inside >= map(position + node.nodeSize, -1)) return
           const start = inside - after.resolve(inside).textOffset
           const changed = after.nodeAt(start)!
           const text = wordAt(after, start)
-          const href = addressIn(text)
+          const href = addressIn(text, old.attrs.href)
           if (text === wordAt(before, position) || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
           const end = start + text.length
           tr.removeMark(start, Math.max(end, start + changed.nodeSize), link)
@@ -36,13 +36,25 @@ export const AddressLinks = Extension.create({
   ],
 })
 
-function addressIn(text: string): string {
-  return /^[^\s@:/]+@[^\s@]+$/.test(text) ? `mailto:${text}` : text
+/** Returns the address that the text of a link shows, or an empty string. Office programs also link "www.a.test/b". */
+function addressIn(text: string, href: string): string {
+  if (/^https?:\/\//i.test(text)) return text
+  if (/^[^\s@:/]+@[^\s@]+\.\w/.test(text)) return `mailto:${text}`
+  const url = URL.parse(href)
+  return url?.host && `${text}/`.startsWith(`${url.host}/`) ? `${url.protocol}//${text}` : ''
 }
 
-/** Returns the text up to the next space, without the punctuation of the sentence. */
+/** Some programs add a slash to addresses without a path. */
+function isSameAddress(one: string, other: string): boolean {
+  return one !== '' && URL.parse(one)?.href === URL.parse(other)?.href
+}
+
+/** Returns the text of a link and what was typed right after it, without the punctuation of the sentence. */
 function wordAt(doc: Node, position: number): string {
   const { parent, parentOffset } = doc.resolve(position)
-  const text = parent.textBetween(parentOffset, parent.content.size, '\n', '\n')
-  return /^\S*/.exec(text)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
+  const linked = doc.nodeAt(position)!.text!
+  const [word] = /^\S*/.exec(linked)!
+  if (word !== linked) return word
+  const following = parent.textBetween(parentOffset + word.length, parent.content.size, '\n', '\n')
+  return word + /^\S*/.exec(following)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
 }
