@@ -608,6 +608,14 @@ test.each([
   expect(written()).toBe(`<p>${html}</p>`)
 })
 
+test('links that touch after the space between them was deleted stay separate', async () => {
+  const links = ['https://a.test/', 'https://b.test/'].map((address) => `<a href="${address}">${address}</a>`)
+  const { text, written } = await open(`<p>${links.join(' ')}</p>`)
+  await text.click()
+  await userEvent.keyboard(`{End}${'{ArrowLeft}'.repeat(15)}{Backspace}`)
+  expect(written()).toBe(`<p>${links.join('')}</p>`)
+})
+
 test('tables have a limited size, and each change to them can be undone separately', async () => {
   const { text, button, getByRole, written } = await open('')
   await text.click()

@@ -51,10 +51,9 @@ function isSameAddress(one: string, other: string): boolean {
 
 /** Returns the text of a link and what was typed right after it, without the punctuation of the sentence. */
 function wordAt(doc: Node, position: number): string {
-  const { parent, parentOffset } = doc.resolve(position)
   const linked = doc.nodeAt(position)!.text!
   const [word] = /^\S*/.exec(linked)!
-  if (word !== linked) return word
-  const following = parent.textBetween(parentOffset + word.length, parent.content.size, '\n', '\n')
-  return word + /^\S*/.exec(following)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
+  const next = doc.resolve(position + linked.length).nodeAfter
+  if (word !== linked || !next?.text || next.marks.some(({ type }) => type.name === 'link')) return word
+  return word + /^\S*/.exec(next.text)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
 }
