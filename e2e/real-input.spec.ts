@@ -123,6 +123,11 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await addPhone.focus()
   await hold('Enter')
   await expect(dialog.getByLabel('Contact phone 3')).toBeFocused()
+  // Chromium sends this when Enter chooses one of the suggested types.
+  const type = dialog.getByLabel('Phone label 1')
+  await type.focus()
+  await type.evaluate((field) => field.dispatchEvent(new Event('keydown', { bubbles: true })))
+  await page.keyboard.press('Enter')
   // Otherwise, the contact would be saved.
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })

@@ -24,8 +24,11 @@ export function ignoreMisplacedKeys(): void {
 }
 
 function isMisplaced(last: KeyboardEvent, { key, target, repeat, timeStamp }: KeyboardEvent): boolean {
+  const isSamePress = repeat || timeStamp - last.timeStamp < REACTION_MS
+  // Chromium doesn't report the Enter that chooses a suggestion of a "datalist", but sends an event without a key.
+  if (!last.key) return key === 'Enter' && isSamePress
   if (key !== last.key || target === last.target) return false
-  if (key === 'Enter' || key === ' ') return repeat || timeStamp - last.timeStamp < REACTION_MS
+  if (key === 'Enter' || key === ' ') return isSamePress
   // Arrow keys and "J" may be held to move through a list. A letter that is pressed twice may be meant.
   return repeat && key.length === 1 && (target as Element).closest(TEXT_FIELD) !== null
 }
