@@ -54,7 +54,7 @@ async function open(page: Page): Promise<Frame> {
   await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
   await button(page, 'Open in document editor').press('Enter')
   await expect(button(page, 'Edit document')).toBeFocused()
-  await page.keyboard.press('Enter')
+  await page.keyboard.press('Space')
   await expect(text(page)).toBeVisible()
   return page.frame({ url: /^https:\/\/office\.test/ })!
 }

@@ -191,6 +191,7 @@ test('the arrow keys continue at the message that was closed', async () => {
     // The reader has the focus, so that the keys scroll the message.
     await page.locator('.reader-scroll').click({ position: { x: 5, y: 5 } })
     for (let step = 0; step < 25; step++) await page.keyboard.press('j')
+    await expect(page.getByRole('heading', { name: 'Letter 26', exact: true })).toBeVisible()
     await page.keyboard.press('Escape')
     await expect(rows.nth(25)).toBeFocused()
     await expect(rows.nth(25)).toBeInViewport({ ratio: 1 })

@@ -84,7 +84,7 @@ test('a double click opens a message, but nothing inside it', async ({ page, sam
 
 test('a click opens a picture even if the mouse moves a little', async ({ page }) => {
   await button(page, 'Files').click()
-  await page.locator('.file-row', { hasText: 'Pond' }).click()
+  await page.getByRole('button', { name: /^Pond Folder/ }).click()
   await button(page, 'Grid view').click()
   const picture = page.locator('.file-row', { hasText: 'pond-sketch.png' }).locator('img')
   const { x, y } = (await picture.boundingBox())!
