@@ -132,6 +132,22 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })
 
+test('Enter that is pressed twice in the calendar of a date does not save the event', async ({ page }) => {
+  await button(page, 'Calendar').click()
+  await button(page, 'New Event').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Event title').fill('Dentist')
+  const start = dialog.getByLabel('Event starts')
+  await start.focus()
+  // The calendar gets the first Enter.
+  await start.dispatchEvent('change')
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(400)
+  await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
+  await page.keyboard.press('Enter')
+  await expect(dialog).toBeHidden()
+})
+
 test('the mouse wheel scrolls the event editor and changes no number', async ({ page }) => {
   await button(page, 'Calendar').click()
   await button(page, 'New Event').click()

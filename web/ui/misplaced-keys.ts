@@ -1,6 +1,12 @@
 /** People need longer than this to notice what the first press has done. */
 const REACTION_MS = 300
 
+/**
+ * Has no key if a date or a suggestion was chosen in a popup of the browser. Chromium doesn't report the Enter that did
+ * it, but sends a "change" event, or a "keydown" event without a key.
+ */
+type KeyOrChoice = Event & { key?: string }
+
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 
 /**
@@ -8,7 +14,7 @@ const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
  * would otherwise save a contact when they add a phone number to it, or write "rrr" into the reply that "R" has opened.
  */
 export function ignoreMisplacedKeys(): void {
-  let last: KeyboardEvent | undefined
+  let last: KeyOrChoice | undefined
 
   const keyDown = (event: KeyboardEvent) => {
     if (last && isMisplaced(last, event)) {
@@ -19,14 +25,20 @@ export function ignoreMisplacedKeys(): void {
     }
   }
 
+  const change = (event: Event) => {
+    // The browser's calendar gets the keys instead of the page.
+    const isTyped = last?.key !== undefined && event.timeStamp - last.timeStamp < REACTION_MS
+    if (!isTyped) last = event
+  }
+
   // Earlier than all other listeners.
   window.addEventListener('keydown', keyDown, true)
+  window.addEventListener('change', change, true)
 }
 
-function isMisplaced(last: KeyboardEvent, { key, target, repeat, timeStamp }: KeyboardEvent): boolean {
+function isMisplaced(last: KeyOrChoice, { key, target, repeat, timeStamp }: KeyboardEvent): boolean {
   const isSamePress = repeat || timeStamp - last.timeStamp < REACTION_MS
-  // Chromium doesn't report the Enter that chooses a suggestion of a "datalist", but sends an event without a key.
-  if (!last.key) return key === 'Enter' && isSamePress
+  if (!last.key) return key === 'Enter' && target === last.target && isSamePress
   if (key !== last.key || target === last.target) return false
   if (key === 'Enter' || key === ' ') return isSamePress
   // Arrow keys and "J" may be held to move through a list. A letter that is pressed twice may be meant.
