@@ -128,6 +128,10 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await type.focus()
   await type.evaluate((field) => field.dispatchEvent(new Event('keydown', { bubbles: true })))
   await page.keyboard.press('Enter')
+  // Firefox sends only this.
+  await page.waitForTimeout(400)
+  await type.dispatchEvent('keyup', { key: 'Enter', code: 'Enter' })
+  await page.keyboard.press('Enter')
   // Otherwise, the contact would be saved.
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })

@@ -2,10 +2,10 @@
 const REACTION_MS = 300
 
 /**
- * Has no key if a date or a suggestion was chosen in a popup of the browser. Chromium doesn't report the Enter that did
- * it, but sends a "change" event, or a "keydown" event without a key.
+ * Has no key if a date or a suggestion was chosen in a popup of the browser. The Enter that did it isn't reported.
+ * Chromium sends a "change" event, or a "keydown" event without a key. Firefox reports only that the key was released.
  */
-type KeyOrChoice = Event & { key?: string }
+type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string }
 
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 
@@ -15,14 +15,21 @@ const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
  */
 export function ignoreMisplacedKeys(): void {
   let last: KeyOrChoice | undefined
+  const pressedKeys = new Set<string>()
 
   const keyDown = (event: KeyboardEvent) => {
+    pressedKeys.add(event.code)
     if (last && isMisplaced(last, event)) {
       event.preventDefault()
       event.stopPropagation()
     } else {
       last = event
     }
+  }
+
+  const keyUp = ({ code, target, timeStamp }: KeyboardEvent) => {
+    const wasPressedInPopup = !pressedKeys.delete(code) && code.endsWith('Enter')
+    if (wasPressedInPopup && target instanceof HTMLInputElement) last = { target, timeStamp }
   }
 
   const change = (event: Event) => {
@@ -33,6 +40,7 @@ export function ignoreMisplacedKeys(): void {
 
   // Earlier than all other listeners.
   window.addEventListener('keydown', keyDown, true)
+  window.addEventListener('keyup', keyUp, true)
   window.addEventListener('change', change, true)
 }
 
