@@ -369,6 +369,21 @@ test.describe('on a phone', () => {
     await expect(page.locator('#root')).toHaveCSS('pointer-events', 'none')
   })
 
+  test('a second tap on "Archive" does not undo it', async ({ page }) => {
+    // Keeps "Undo" as it is right after it has appeared.
+    const style = await page.addStyleTag({ content: '.toast > button { animation-play-state: paused !important }' })
+    await page
+      .getByRole('checkbox', { name: /^Select message from/ })
+      .first()
+      .tap()
+    await button(page, 'Archive selected').tap()
+    await expect(button(page, 'Undo')).toBeEnabled()
+    await expect(button(page, 'Undo')).toHaveCSS('pointer-events', 'none')
+    await style.evaluate((element) => (element as Element).remove())
+    await button(page, 'Undo').tap()
+    await expect(page.getByText('Undone.')).toBeVisible()
+  })
+
   test('the first message has no outline after a tap', async ({ page }) => {
     await page.reload()
     await expect(page.locator('.message-row').first()).toBeFocused()
