@@ -39,8 +39,9 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
           onChange={(event) => setAddress(event.target.value)}
           onKeyDown={(event) => {
             if (isComposing(event.nativeEvent)) return
-            // Enter would save the draft, and Escape would close the composer.
+            // Otherwise, Enter would save the draft, and Escape would close the composer.
             if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
+            if (event.key === 'Enter') apply()
             if (event.key === 'Escape') cancel()
           }}
         />

@@ -595,6 +595,15 @@ test('typing continues after a word that was made a link', async () => {
   expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
 })
 
+test('Enter applies a link, and typing continues in the text', async () => {
+  const { text, button, written } = await open('<p>shop</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await button('Edit link').click()
+  await userEvent.keyboard('https://tavro.test/{Enter} now')
+  expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
+})
+
 test.each([
   ['https://a.test/26', 'https://a.test/26', '{Backspace}7.', '<a href="https://a.test/27">https://a.test/27</a>.'],
   ['https://a.test/(6)', 'https://a.test/(6)', '{ArrowLeft}7', '<a href="https://a.test/(67)">https://a.test/(67)</a>'],
