@@ -31,6 +31,20 @@ test('a double click opens a dialog once, and its first field has the focus', as
   }
 })
 
+test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {
+  await button(page, 'Contacts').click()
+  await button(page, 'Select contacts').click()
+  await button(page, 'Select loaded').click()
+  await button(page, 'Change selected').click()
+  await page.getByLabel('Contact bulk action').selectOption('Delete contacts')
+  // Keeps the buttons as they are right after the review.
+  await page.addStyleTag({ content: '.dialog-foot > button { animation-play-state: paused !important }' })
+  await button(page, 'Review changes').press('Enter')
+  const apply = page.getByRole('button', { name: /^Delete \d+ contacts$/ })
+  await expect(apply).toBeEnabled()
+  await expect(apply).toHaveCSS('pointer-events', 'none')
+})
+
 test('a double click opens a folder, but no folder inside it, and selects no text there', async ({ page, mail }) => {
   const { files } = mail.account('mira@tavro.test')
   let folder = files.find('Home')!
