@@ -7,6 +7,8 @@ const REACTION_MS = 300
  */
 type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string }
 
+const ENTER_KEYS = new Set(['Enter', 'NumpadEnter'])
+
 const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 
 /**
@@ -28,7 +30,7 @@ export function ignoreMisplacedKeys(): void {
   }
 
   const keyUp = ({ code, target, timeStamp }: KeyboardEvent) => {
-    const wasPressedInPopup = !pressedKeys.delete(code) && code.endsWith('Enter')
+    const wasPressedInPopup = !pressedKeys.delete(code) && ENTER_KEYS.has(code)
     if (wasPressedInPopup && target instanceof HTMLInputElement) last = { target, timeStamp }
   }
 
