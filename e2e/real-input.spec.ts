@@ -383,6 +383,16 @@ test.describe('on a phone', () => {
     await expect(page.locator('#root')).toHaveCSS('pointer-events', 'none')
   })
 
+  test('a second tap on "Delete contact" does not confirm it', async ({ page }) => {
+    await button(page, 'Contacts').last().tap()
+    await page.locator('.contact-row').first().tap()
+    await button(page, 'Edit contact').tap()
+    // Keeps the question as it is right after it has appeared.
+    await page.addStyleTag({ content: '.confirmation > button { animation-play-state: paused !important }' })
+    await button(page, 'Delete contact').tap()
+    await expect(button(page, 'Delete contact permanently')).toHaveCSS('pointer-events', 'none')
+  })
+
   test('a second tap on "Archive" does not undo it', async ({ page }) => {
     // Keeps "Undo" as it is right after it has appeared.
     const style = await page.addStyleTag({ content: '.toast > button { animation-play-state: paused !important }' })
