@@ -600,7 +600,9 @@ test('Enter applies a link, and typing continues in the text', async () => {
   await text.click()
   await userEvent.keyboard('{Control>}a{/Control}')
   await button('Edit link').click()
-  await userEvent.keyboard('https://tavro.test/{Enter} now')
+  await userEvent.keyboard('https://tavro.test/{Enter}')
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard(' now')
   expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
 })
 
