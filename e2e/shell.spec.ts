@@ -136,6 +136,12 @@ test.describe('on a phone', () => {
     await expect(page.getByText('1 selected')).toBeHidden()
     await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
 
+    await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
+    await page.getByRole('dialog').getByRole('button', { name: /^Sent/ }).click()
+    await expect(page.getByRole('heading', { name: 'Sent' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
+
     await page.getByRole('button', { name: 'Contacts', exact: true }).click()
     await page.getByRole('button', { name: 'Select contacts' }).click()
     await page.goBack()

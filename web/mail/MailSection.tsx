@@ -37,6 +37,7 @@ export function MailSection() {
   useListFocus(hidden || loading)
   usePageTitle()
   useRuleWarnings()
+  useReturnToInbox(hidden)
   useCloseOnBack(searching && !hidden, () => applySearch('', {}))
   useCloseOnBack(
     open && !hidden,
@@ -61,6 +62,14 @@ export function MailSection() {
       <TagEditorHost />
     </div>
   )
+}
+
+/** Makes the Back button of phones return from another folder to the inbox, instead of leaving Tavro. */
+function useReturnToInbox(hidden: boolean): void {
+  const folder = useMail((mail) => mail.folder)
+  const inbox = useMail((mail) => mail.mailboxes.find(({ role }) => role === 'inbox')?.id)
+  const changeFolder = useMail((mail) => mail.changeFolder)
+  useCloseOnBack(!hidden && inbox !== undefined && folder !== inbox, () => inbox && changeFolder(inbox))
 }
 
 /**
