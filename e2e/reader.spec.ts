@@ -70,6 +70,20 @@ test('the text does not move on a phone while its pictures load', async ({ page,
   expect(height).toBeLessThan(60)
 })
 
+test('the message scrolls while the pointer is over the preview of a PDF file', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('searchbox').fill('Receipt for the rent')
+  await page.getByRole('searchbox').press('Enter')
+  await page.locator('.message-row').getByText('Receipt for the rent').click()
+  const pdf = page.getByRole('region', { name: 'PDF page view' })
+  await expect(pdf.locator('canvas')).toBeVisible()
+  await pdf.hover()
+  const { y } = (await pdf.boundingBox())!
+  await page.mouse.wheel(0, 60)
+  await expect.poll(async () => (await pdf.boundingBox())!.y).toBeLessThan(y)
+})
+
 test('a picture in the text can be downloaded, and the message printed', async ({ page, tavro, sampleServer }) => {
   const lines = [
     'From: Stranger <stranger@example.net>',
