@@ -84,6 +84,16 @@ test('the plain text of a list contains its bullets and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
+test('lists and tables are copied without extra lines for programs that only accept plain text', async () => {
+  const table = '<table><tr><td>Oar</td><td>12</td></tr><tr><td>Boat</td><td>900</td></tr></table>'
+  const { text } = await open(`<p>Hello</p><ul><li><p>one</p></li><li><p>two</p></li></ul>${table}<p>Bye</p>`)
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  expect(clipboardData.getData('text/plain')).toBe('Hello\n\none\ntwo\n\nOar\t12\nBoat\t900\n\nBye')
+})
+
 test('the plain text shows what is crossed out', async () => {
   const { text, onChange } = await open('<p>We are <s>not <b>at all</b></s> liable.</p>')
   await text.click()

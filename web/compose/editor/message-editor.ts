@@ -5,6 +5,7 @@ import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
+import { copiedText } from './copied-text.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
@@ -55,6 +56,7 @@ export class MessageEditor {
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         clipboardTextParser: pastedText,
+        clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           // Escape belongs to the dialog.
