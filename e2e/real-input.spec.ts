@@ -205,6 +205,17 @@ test.describe('on a phone in Portugal', () => {
     await button(page, 'Month').tap()
     await expect(page.locator('.month-weekdays')).toHaveText('DSTQQSS')
   })
+
+  test('the arrows of the month stay under the finger', async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, 'Month').tap()
+    const next = page.getByRole('button', { name: 'Next month' })
+    const { x, y, width, height } = (await next.boundingBox())!
+    for (let month = 1; month <= 12; month++) await page.touchscreen.tap(x + width / 2, y + height / 2)
+    const lastMonth = new Date(new Date().getFullYear() + 1, new Date().getMonth(), 5)
+    const title = lastMonth.toLocaleDateString('pt-PT', { month: 'long', year: 'numeric' })
+    await expect(page.getByRole('heading', { name: title })).toBeVisible()
+  })
 })
 
 test.describe('on a phone', () => {
