@@ -1,7 +1,7 @@
 import '../../styles/index.css'
 import { cloneElement, createRef, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { htmlSanitizer } from '../../safe-html/html-sanitizer.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -627,6 +627,18 @@ test.each([
   await text.click()
   await userEvent.keyboard(`{End}${keys}`)
   expect(written()).toBe(`<p>${html}</p>`)
+})
+
+test('a link leads to the address that it shows after a word in it was composed on Android', async () => {
+  const { text, written } = await open('<p><a href="https://a.test/26/b">https://a.test/26/b</a></p>')
+  await text.click()
+  await userEvent.keyboard('{Home}')
+  const compose = (word: string, range = {}) =>
+    cdp().send('Input.imeSetComposition', { text: word, selectionStart: 2, selectionEnd: 2, ...range })
+  await compose('2', { replacementStart: 15, replacementEnd: 17 })
+  await compose('27')
+  await cdp().send('Input.insertText', { text: '27' })
+  await vi.waitFor(() => expect(written()).toBe('<p><a href="https://a.test/27/b">https://a.test/27/b</a></p>'))
 })
 
 test('links that touch after the space between them was deleted stay separate', async () => {

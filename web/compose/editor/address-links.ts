@@ -1,40 +1,86 @@
 import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
+import type { Mapping } from '@tiptap/pm/transform'
+import type { EditorView } from '@tiptap/pm/view'
 import { isAllowedComposerLink } from '../composer-html.ts'
+
+interface Composition {
+  /** The document before it. */
+  doc: Node
+  mappings: Mapping[]
+}
+
+const key = new PluginKey<Composition | undefined>('addressLinks')
 
 /**
  * Keeps links that show their own address the same as their text. Otherwise, whoever changes the year in the address of
- * last year's newsletter would still send people to the old page.
+ * last year's newsletter would still send people to the old page. While Android's keyboard composes a word, the page
+ * keeps the old link, and ProseMirror would read that again. So the link is updated afterwards.
  */
 export const AddressLinks = Extension.create({
   name: 'addressLinks',
   addProseMirrorPlugins: () => [
-    new Plugin({
-      appendTransaction(transactions, { doc: before }, { doc: after, tr, schema }) {
-        if (!transactions.some(({ docChanged }) => docChanged)) return null
-        const link = schema.marks.link!
-        const map = (position: number, side: 1 | -1) =>
-          transactions.reduce((mapped, { mapping }) => mapping.map(mapped, side), position)
-        before.descendants((node, position) => {
-          const old = link.isInSet(node.marks)
-          if (!old || !isSameAddress(addressIn(node.text ?? '', old.attrs.href), old.attrs.href)) return
-          const inside = map(position, 1)
-          if (inside >= map(position + node.nodeSize, -1)) return
-          const start = inside - after.resolve(inside).textOffset
-          const changed = after.nodeAt(start)!
-          const text = wordAt(after, start)
-          const href = addressIn(text, old.attrs.href)
-          if (text === wordAt(before, position) || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
-          const end = start + text.length
-          tr.removeMark(start, Math.max(end, start + changed.nodeSize), link)
-          tr.addMark(start, end, link.create({ ...old.attrs, href }))
-        })
+    new Plugin<Composition | undefined>({
+      key,
+      state: {
+        init: () => undefined,
+        apply(transaction, composition, { doc }) {
+          if (isComposing(transaction))
+            return { doc, ...composition, mappings: [...(composition?.mappings ?? []), transaction.mapping] }
+          return isFinal(transaction) ? undefined : composition
+        },
+      },
+      props: {
+        handleDOMEvents: {
+          compositionend: (view) => void finishComposition(view),
+        },
+      },
+      appendTransaction(transactions, before, { doc, tr }) {
+        if (transactions.some(isComposing) || !transactions.some(isFinal)) return null
+        const composition = key.getState(before)
+        const mappings = [...(composition?.mappings ?? []), ...transactions.map(({ mapping }) => mapping)]
+        updateLinks(tr, composition?.doc ?? before.doc, doc, mappings)
         return tr.docChanged ? tr : null
       },
     }),
   ],
 })
+
+async function finishComposition(view: EditorView): Promise<void> {
+  // Wait for ProseMirror's own handler, and until it has read the last change.
+  await null
+  await null
+  if (!view.isDestroyed && key.getState(view.state)) view.dispatch(view.state.tr.setMeta(key, true))
+}
+
+function isComposing(transaction: Transaction): boolean {
+  return transaction.docChanged && transaction.getMeta('composition') !== undefined
+}
+
+function isFinal(transaction: Transaction): boolean {
+  return transaction.docChanged || transaction.getMeta(key) === true
+}
+
+function updateLinks(tr: Transaction, before: Node, after: Node, mappings: readonly Mapping[]): void {
+  const link = after.type.schema.marks.link!
+  const map = (position: number, side: 1 | -1) =>
+    mappings.reduce((mapped, mapping) => mapping.map(mapped, side), position)
+  before.descendants((node, position) => {
+    const old = link.isInSet(node.marks)
+    if (!old || !isSameAddress(addressIn(node.text ?? '', old.attrs.href), old.attrs.href)) return
+    const inside = map(position, 1)
+    if (inside >= map(position + node.nodeSize, -1)) return
+    const start = inside - after.resolve(inside).textOffset
+    const changed = after.nodeAt(start)!
+    const text = wordAt(after, start)
+    const href = addressIn(text, old.attrs.href)
+    if (text === wordAt(before, position) || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
+    const end = start + text.length
+    tr.removeMark(start, Math.max(end, start + changed.nodeSize), link)
+    tr.addMark(start, end, link.create({ ...old.attrs, href }))
+  })
+}
 
 /** Returns the address that the text of a link shows, or an empty string. Office programs also link "www.a.test/b". */
 function addressIn(text: string, href: string): string {
