@@ -92,6 +92,13 @@ test.each([
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
 })
 
+test('says that the name is the reason if a provider refuses a folder with a dot or slash', async () => {
+  const { mailbox, run } = accountWith({ INBOX: {} })
+  mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
+  const { notCreated } = await run('set', { create: { x: { name: 'Season 26.27' } } })
+  expect(notCreated).toMatchObject({ x: { type: 'invalidProperties', properties: ['name'] } })
+})
+
 test('creates a missing archive, as its name determines the role', async () => {
   const { mailbox, run, list } = accountWith({ INBOX: {} })
   const archive = { name: 'Archive', parentId: null, role: 'archive' }

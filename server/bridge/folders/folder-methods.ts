@@ -187,7 +187,7 @@ async function createFolder(folder: unknown, call: Call): Promise<JsonObject> {
       if (role !== null && error instanceof BridgeError && error.kind === 'exists') return path
       throw error
     })
-  return newFolder(await writeToProvider(call, create, toSetError), listing)
+  return newFolder(await writeToProvider(call, create, (kind) => toSetError(kind, name)), listing)
 }
 
 function newFolder(path: string, listing: Listing): JsonObject {
@@ -223,7 +223,8 @@ async function updateFolder(id: string, patch: unknown, call: Call): Promise<nul
   const { name = folder.name, parentId = listing.folders.get(folder.parentPath)?.id } = patch
   const path = targetPath(folders, listing, { name, parentId }, folder)
   if (path === folder.path) return null
-  await writeToProvider(call, (mailbox) => mailbox.renameFolder(folder.path, path), toSetError)
+  const rename = (mailbox: MailboxConnection) => mailbox.renameFolder(folder.path, path)
+  await writeToProvider(call, rename, (kind) => toSetError(kind, name))
   folders.noteRename(folder.path, path, folder.delimiter)
   return null
 }
@@ -274,8 +275,11 @@ function requireFolder(folder: ListedFolder | undefined): ListedFolder {
   return folder
 }
 
-/** Returns the error for a refusal of the provider. */
-function toSetError(kind: FailureKind): SetError {
+/** Returns the error for a refusal of the provider. `name` is the new name of the folder, if it gets one. */
+function toSetError(kind: FailureKind, name?: unknown): SetError {
+  // Courier separates folders with dots, but also refuses "2026/27".
+  if (kind === 'rejected' && /[/.]/.test(String(name)))
+    return invalidProperties('The provider refuses this name.', 'name')
   if (kind === 'exists') return invalidProperties('A folder with this name already exists.', 'name')
   return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider rejected this change.')
 }
