@@ -1,17 +1,19 @@
 import { expect, test, vi } from 'vitest'
 import { ignoreMisplacedClicks } from './misplaced-clicks.ts'
 
+ignoreMisplacedClicks()
+
+const click = (target: Element, clientX: number) => {
+  for (const type of ['mousedown', 'click'])
+    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX }))
+}
+
 test('the second click of a slow double click does not hit the dialog that the first one has opened', () => {
-  ignoreMisplacedClicks()
   document.body.innerHTML = '<button>Reply</button><dialog><button>Send</button></dialog>'
   const [reply, send] = document.querySelectorAll('button')
   const sent = vi.fn()
   reply!.onclick = () => document.querySelector('dialog')!.showModal()
   send!.onclick = sent
-  const click = (target: Element, clientX: number) => {
-    for (const type of ['mousedown', 'click'])
-      target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX }))
-  }
   click(reply!, 100)
   click(send!, 104)
   expect(sent).not.toHaveBeenCalled()
@@ -20,4 +22,19 @@ test('the second click of a slow double click does not hit the dialog that the f
   expect(sent).toHaveBeenCalledTimes(1)
   click(send!, 160)
   expect(sent).toHaveBeenCalledTimes(2)
+})
+
+test('a slow double click opens a menu, and chooses from it without a click on what is below', () => {
+  document.body.innerHTML = '<button>More</button>'
+  const more = document.querySelector('button')!
+  const menu = document.createElement('div')
+  menu.className = 'popover'
+  more.onclick = () => (menu.isConnected ? menu.remove() : document.body.append(menu))
+  menu.onclick = () => menu.remove()
+  click(more, 300)
+  click(more, 302)
+  expect(menu.isConnected).toBe(true)
+  click(menu, 340)
+  click(more, 341)
+  expect(menu.isConnected).toBe(false)
 })

@@ -4,14 +4,16 @@ const SLOW_DOUBLE_CLICK_MS = 900
 const DOUBLE_CLICK_PX = 20
 
 /**
- * Ignores the second click of a double click if the first one has opened or closed a dialog, or has hidden what was
- * clicked, such as a message that covers the list. It was meant for the same place, but hits what is there now: the
- * "Send" button can be where "Reply" was. On the backdrop, it would close the new dialog immediately.
+ * Ignores the second click of a double click if the first one has opened or closed a dialog or a menu, or has hidden
+ * what was clicked, such as a message that covers the list. It was meant for the same place, but hits what is there
+ * now: the "Send" button can be where "Reply" was. On the backdrop, or on the button of a menu, it would close again
+ * what has just opened.
  */
 export function ignoreMisplacedClicks(): void {
   let lastClick: MouseEvent | undefined
   let clicked: Element | null = null
   let clickedDialog: Element | null = null
+  let previousMenu: Element | null = null
   let isMisplaced = false
 
   const stop = (event: MouseEvent) => {
@@ -21,7 +23,7 @@ export function ignoreMisplacedClicks(): void {
   const press = (event: MouseEvent) => {
     const element = elementOf(event)
     const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
-    isMisplaced = isSecond && (dialogOf(element) !== clickedDialog || isHidden(clicked))
+    isMisplaced = isSecond && (dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked))
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
@@ -35,6 +37,7 @@ export function ignoreMisplacedClicks(): void {
       lastClick = event
       clicked = elementOf(event)
       clickedDialog = dialogOf(clicked)
+      previousMenu = openMenu()
     }
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
     isMisplaced = false
@@ -47,6 +50,7 @@ export function ignoreMisplacedClicks(): void {
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
+const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
 function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {
   const distance = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY)
