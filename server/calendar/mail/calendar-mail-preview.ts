@@ -16,6 +16,7 @@ import { tzidOf } from '../entries/file-form.ts'
 import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
+import { occurrences } from '../recurrence/occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
@@ -26,6 +27,7 @@ import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
 const MAX_OCCURRENCES = 100
+const DAY_MS = 86_400_000
 const OTHER_OCCURRENCE_REASON =
   'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
 const CHANGED_DAYS_REASON =
@@ -72,7 +74,7 @@ export async function calendarMailPreview(
     const canAnswer = canAdd && isInvited(entry, own)
     await yieldToEventLoop()
     return {
-      ...toPreviewItem(methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : entry),
+      ...toPreviewItem(methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : withFirstTime(entry)),
       sourceRevision: eventFingerprint(entry),
       canAdd,
       canAnswer,
@@ -100,9 +102,24 @@ function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
 
 /** Stalwart writes the start of the series into a reply for one occurrence. */
 function withStoredTime(reply: JsonObject, stored: JsonObject | undefined): JsonObject {
-  if (!reply.recurrenceId || !stored) return reply
-  const { start, duration, timeZone, showWithoutTime } = stored
-  return { ...reply, start, duration, timeZone, showWithoutTime }
+  return reply.recurrenceId && stored ? withTimeOf(reply, stored) : reply
+}
+
+/** The series with the time of its first occurrence, even if its original first date was moved or deleted. */
+function withFirstTime(series: JsonObject): JsonObject {
+  if (!overrideAt(series, series.start)) return series
+  const start = Date.parse(`${series.start}Z`)
+  const window = { from: start - 31 * DAY_MS, to: start + 800 * DAY_MS, timeZone: 'UTC', limit: 1 }
+  try {
+    const [first] = occurrences(series, window)
+    return first ? withTimeOf(series, first.object) : series
+  } catch {
+    return series
+  }
+}
+
+function withTimeOf(entry: JsonObject, { start, duration, timeZone, showWithoutTime }: JsonObject): JsonObject {
+  return { ...entry, start, duration, timeZone, showWithoutTime }
 }
 
 function toPreviewItem(

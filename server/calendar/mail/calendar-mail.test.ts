@@ -343,6 +343,19 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(receive('REPLY', reply))).items).toMatchObject([{ event: { start: '2032-05-10T10:00:00' } }])
   })
 
+  test('shows the first date of a series at its new time, or the next one if it was deleted', async () => {
+    const uid = crypto.randomUUID()
+    const moved = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], '2032-05-03T15:00:00')
+    const deleted = vevent(uid, [weekly, 'EXDATE;TZID=Europe/Berlin:20320503T100000'])
+    for (const [file, start] of [
+      [[...vevent(uid, [weekly]), ...moved], '2032-05-03T15:00:00'],
+      [deleted, '2032-05-10T10:00:00'],
+    ] as const) {
+      const { items } = await preview(receive('REQUEST', [...file]))
+      expect(items[0]).toMatchObject({ event: { start, duration: 'PT1H', recurring: true } })
+    }
+  })
+
   test('offers an update to somebody who has added the invitation of another guest before', async () => {
     const uid = crypto.randomUUID()
     const own = vevent(uid)
