@@ -14,6 +14,14 @@ async function doubleClick(page: Page, target: Locator): Promise<void> {
   await page.mouse.dblclick(x + width / 2, y + height / 2, { delay: 30 })
 }
 
+/** Holds a finger on the screen until the page closes. */
+async function holdFinger(page: Page, x: number, y: number): Promise<void> {
+  const devTools = await page.context().newCDPSession(page)
+  await devTools.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
+  const press = { type: 'mousePressed', x, y, button: 'left', clickCount: 1 } as const
+  devTools.send('Input.dispatchMouseEvent', press).catch(() => {})
+}
+
 test('a double click opens a dialog once, and its first field has the focus', async ({ page }) => {
   for (const [section, opener, field] of [
     ['Mail', 'Search options', 'Search words'],
@@ -344,12 +352,18 @@ test.describe('on a phone', () => {
           element.contentWindow!.addEventListener('contextmenu', (event) => resolve(event.defaultPrevented))
         }),
     )
-    const devTools = await page.context().newCDPSession(page)
-    await devTools.send('Emulation.setEmitTouchEventsForMouse', { enabled: true, configuration: 'mobile' })
-    const position = { x: x + 10, y: y + 10, button: 'left', clickCount: 1 } as const
-    // Held until the page closes.
-    devTools.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...position }).catch(() => {})
+    await holdFinger(page, x + 10, y + 10)
     expect(await isPrevented).toBe(false)
+  })
+
+  test('holding the name of a folder offers to rename it, not to copy a word', async ({ page }) => {
+    await button(page, 'Show mailbox navigation').tap()
+    const folder = page.getByRole('dialog').getByText('Travel', { exact: true })
+    // Waits until it can be touched.
+    await folder.tap({ trial: true })
+    const { x, y } = (await folder.boundingBox())!
+    await holdFinger(page, x + 10, y + 10)
+    await expect(page.getByRole('menuitem', { name: 'Rename' })).toBeVisible()
   })
 
   test('a second tap on "Reply" cannot send the message', async ({ page }) => {
