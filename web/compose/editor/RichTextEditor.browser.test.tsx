@@ -76,6 +76,13 @@ test('text, formatting and lists are written as the server stores them, and can 
   expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')
 })
 
+test('typing continues in a list after Tab, also if the item cannot be indented', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  await userEvent.keyboard('- {Tab}one{Enter}{Tab}two{Tab}!')
+  expect(written()).toBe('<ul><li><p>one</p><ul><li><p>two!</p></li></ul></li></ul>')
+})
+
 test('the plain text of a list contains its bullets and numbers', async () => {
   const list = '<ol start="3"><li><p>row</p><ul><li><p>far</p><p>out</p></li></ul></li><li><p>rest</p></li></ol>'
   const { text, onChange } = await open(`${list}<p>Bye</p>`)

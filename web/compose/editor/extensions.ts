@@ -19,6 +19,14 @@ const Redo = Extension.create({
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
 })
 
+/** Tab indents the items of lists. If it can't, it must not leave the text, where the next words would be lost. */
+const ListTab = Extension.create({
+  name: 'listTab',
+  // Lists and tables handle the key first.
+  priority: 1,
+  addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
+})
+
 /**
  * Tiptap reads typed and pasted text as Markdown, which would remove the stars from "10 * 20 * 30 cm". Only lists that
  * are typed and links that are pasted are recognized.
@@ -50,6 +58,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     EnterAfterAccent,
     FocusWithoutChanges,
     InlineImage.configure({ previews }),
+    ListTab,
     Redo,
   ]
 }
