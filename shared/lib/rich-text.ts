@@ -77,6 +77,9 @@ const TABLE_STYLES: Record<string, StyleRule> = {
   'vertical-align': matching(/^(top|middle|bottom)$/),
 }
 
+/** The editor puts the text of items and cells into paragraphs, which other mail programs would show far apart. */
+const PARAGRAPH_STYLES: Record<string, StyleRule> = { margin: matching(/^0$/) }
+
 /** Normalizes a color to the form "#rrggbb". Returns undefined for color names and transparent colors. */
 export function richColor(value: unknown): string | undefined {
   const color = String(value).trim().toLowerCase()
@@ -136,6 +139,7 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
 
 function styleRule(name: string, tag: string): StyleRule | undefined {
   if (Object.hasOwn(TEXT_STYLES, name)) return TEXT_STYLES[name]
+  if (tag === 'p' && Object.hasOwn(PARAGRAPH_STYLES, name)) return PARAGRAPH_STYLES[name]
   return TABLE_TAGS.includes(tag) && Object.hasOwn(TABLE_STYLES, name) ? TABLE_STYLES[name] : undefined
 }
 

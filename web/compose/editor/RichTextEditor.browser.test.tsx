@@ -32,8 +32,8 @@ async function open(html: string, props: Partial<RichTextEditorProps> = {}) {
     onChange,
     button: (name: string) => screen.getByRole('button', { name, exact: true }),
     disable: () => screen.rerender(cloneElement(editor, { disabled: true })),
-    /** The last change, as HTML. */
-    written: () => onChange.mock.lastCall?.[0],
+    /** The last change, as HTML without the margins of items and cells. */
+    written: () => onChange.mock.lastCall?.[0].replace(/ style="margin: 0"|; margin: 0/g, ''),
   }
 }
 
@@ -58,7 +58,7 @@ const wordLine = ([level, sign, text]: string[]) =>
 const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
 
 test('text, formatting and lists are written as the server stores them, and can be undone', async () => {
-  const { text, button, onChange, written } = await open('')
+  const { text, button, onChange } = await open('')
   await text.click()
   await button('Bold').click()
   await userEvent.keyboard('Hello')
@@ -67,10 +67,10 @@ test('text, formatting and lists are written as the server stores them, and can 
   await button('Bulleted list').click()
   await userEvent.keyboard('one{Enter}two')
   expect(onChange).toHaveBeenLastCalledWith(
-    '<p><strong>Hello</strong>&nbsp; you</p><ul><li><p>one</p></li><li><p>two</p></li></ul>',
+    '<p><strong>Hello</strong>&nbsp; you</p><ul><li><p style="margin: 0">one</p></li><li><p style="margin: 0">two</p></li></ul>',
     'Hello  you\n\n- one\n- two',
   )
-  expect(await isStoredUnchanged(written()!)).toBe(true)
+  expect(await isStoredUnchanged(onChange.mock.lastCall![0])).toBe(true)
   while (!(button('Undo formatting or typing').element() as HTMLButtonElement).disabled)
     await button('Undo formatting or typing').click()
   expect(onChange).toHaveBeenLastCalledWith('<p><br></p>', '')

@@ -54,6 +54,7 @@ export class ContentWriter {
     keepSpaces(fragment)
     keepEmptyLines(fragment)
     setDirections(fragment)
+    removeGaps(fragment)
     const html = sanitizeComposerHtml(htmlOf(fragment), this.#images)
     const content = { html, text: html && textOf(block) }
     this.#cache.set(block, content)
@@ -107,6 +108,11 @@ function setDirections(fragment: DocumentFragment): void {
     const inherited = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
     if (direction !== inherited) element.setAttribute('dir', direction)
   }
+}
+
+/** Removes the margins that other mail programs add to paragraphs, so that lists and tables look as in the editor. */
+function removeGaps(fragment: DocumentFragment): void {
+  for (const line of fragment.querySelectorAll<HTMLElement>(':is(li, td, th) > p:only-of-type')) line.style.margin = '0'
 }
 
 /** The first or last text or `br` of a line, or the line itself if it is empty. */
