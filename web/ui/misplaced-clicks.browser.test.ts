@@ -38,3 +38,14 @@ test('a slow double click opens a menu, and chooses from it without a click on w
   click(more, 341)
   expect(menu.isConnected).toBe(false)
 })
+
+test('a slow double click on "Remove" does not remove the next row, too', () => {
+  document.body.innerHTML = '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>'
+  const [first, second] = document.querySelectorAll('button')
+  for (const button of [first!, second!]) button.onclick = () => button.remove()
+  click(first!, 500)
+  click(second!, 502)
+  expect(second!.isConnected).toBe(true)
+  click(second!, 540)
+  expect(second!.isConnected).toBe(false)
+})

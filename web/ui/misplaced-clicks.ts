@@ -12,6 +12,7 @@ const DOUBLE_CLICK_PX = 20
 export function ignoreMisplacedClicks(): void {
   let lastClick: MouseEvent | undefined
   let clicked: Element | null = null
+  let clickedRemoval: Element | null = null
   let clickedDialog: Element | null = null
   let previousMenu: Element | null = null
   let isMisplaced = false
@@ -23,7 +24,10 @@ export function ignoreMisplacedClicks(): void {
   const press = (event: MouseEvent) => {
     const element = elementOf(event)
     const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
-    isMisplaced = isSecond && (dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked))
+    const hasChangedLayer = dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked)
+    // The next attachment or phone number takes the place of the removed one.
+    const removesNext = clickedRemoval?.isConnected === false && removalOf(element) !== null
+    isMisplaced = isSecond && (hasChangedLayer || removesNext)
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
@@ -36,6 +40,7 @@ export function ignoreMisplacedClicks(): void {
     else {
       lastClick = event
       clicked = elementOf(event)
+      clickedRemoval = removalOf(clicked)
       clickedDialog = dialogOf(clicked)
       previousMenu = openMenu()
     }
@@ -50,6 +55,7 @@ export function ignoreMisplacedClicks(): void {
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
+const removalOf = (element: Element | null) => element?.closest('[aria-label^="Remove "]') ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
 function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {

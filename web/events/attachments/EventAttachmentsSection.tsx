@@ -102,6 +102,8 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
               <small>{attachmentSizeLabel(file.size)} · Attaches when you save</small>
             </span>
             <IconButton
+              // Replaced after a removal, so that a second click doesn't remove the next file.
+              key={pending.length}
               name="x"
               label={`Remove ${file.name}`}
               disabled={isBlocked}

@@ -6,10 +6,13 @@ import { folderOptions } from '../folder-options.tsx'
 import { flattenMailboxTree } from '../mailboxes.ts'
 import { isSupported, MAX_ACTIONS, MAX_CONDITIONS, NEW_CONDITION } from './rule-set-edit.ts'
 
+// The rule, condition or action below a removed one takes its place. The keys replace its "Remove" button, so that people
+// who click or press Enter twice don't remove that one, too.
+
 interface RuleEditorProps {
   rule: MailRule
   number: number
-  isLast: boolean
+  ruleCount: number
   /** The Sieve extensions that the mail server supports. */
   extensions: string[]
   folders: MailFolder[]
@@ -35,7 +38,7 @@ const ACTIONS: Record<RuleAction['type'], string> = {
 }
 
 export function RuleEditor(props: RuleEditorProps) {
-  const { rule, number, isLast, extensions, folders, onChange, onMove, onRemove } = props
+  const { rule, number, ruleCount, extensions, folders, onChange, onMove, onRemove } = props
   const { conditions, actions } = rule
   const name = `Rule ${number}`
   return (
@@ -56,10 +59,10 @@ export function RuleEditor(props: RuleEditorProps) {
         <IconButton
           name="chevron-down"
           label={`Move rule ${number} down`}
-          disabled={isLast}
+          disabled={number === ruleCount}
           onClick={() => onMove(1)}
         />
-        <IconButton name="trash-2" label={`Remove rule ${number}`} onClick={onRemove} />
+        <IconButton key={ruleCount} name="trash-2" label={`Remove rule ${number}`} onClick={onRemove} />
       </header>
       <div className="mail-rule-head">
         <Field label="Rule name">
@@ -87,6 +90,7 @@ export function RuleEditor(props: RuleEditorProps) {
           key={index}
           condition={condition}
           number={index + 1}
+          lineCount={conditions.length}
           onChange={(changed) => onChange({ conditions: conditions.with(index, changed) })}
           onRemove={conditions.length > 1 ? () => onChange({ conditions: conditions.toSpliced(index, 1) }) : undefined}
         />
@@ -106,6 +110,7 @@ export function RuleEditor(props: RuleEditorProps) {
           key={index}
           action={action}
           number={index + 1}
+          lineCount={actions.length}
           extensions={extensions}
           folders={folders}
           onChange={(changed) => onChange({ actions: actions.with(index, changed) })}
@@ -136,6 +141,7 @@ export function RuleEditor(props: RuleEditorProps) {
 
 interface LineProps {
   number: number
+  lineCount: number
   /** Undefined for the last remaining one. */
   onRemove?(): void
 }
@@ -145,7 +151,7 @@ interface ConditionLineProps extends LineProps {
   onChange(condition: RuleCondition): void
 }
 
-function ConditionLine({ condition, number, onChange, onRemove }: ConditionLineProps) {
+function ConditionLine({ condition, number, lineCount, onChange, onRemove }: ConditionLineProps) {
   const { field, operator, not, value } = condition
   const name = `Condition ${number}`
   return (
@@ -181,7 +187,13 @@ function ConditionLine({ condition, number, onChange, onRemove }: ConditionLineP
         value={value}
         onChange={({ target }) => onChange({ ...condition, value: target.value })}
       />
-      <IconButton name="x" label={`Remove condition ${number}`} disabled={!onRemove} onClick={onRemove} />
+      <IconButton
+        key={lineCount}
+        name="x"
+        label={`Remove condition ${number}`}
+        disabled={!onRemove}
+        onClick={onRemove}
+      />
     </div>
   )
 }
@@ -193,7 +205,7 @@ interface ActionLineProps extends LineProps {
   onChange(action: RuleAction): void
 }
 
-function ActionLine({ action, number, extensions, folders, onChange, onRemove }: ActionLineProps) {
+function ActionLine({ action, number, lineCount, extensions, folders, onChange, onRemove }: ActionLineProps) {
   const choose = (type: RuleAction['type']) =>
     onChange(type === 'move' || type === 'copy' ? { type, mailboxId: firstDestination(folders) } : { type })
   return (
@@ -221,7 +233,7 @@ function ActionLine({ action, number, extensions, folders, onChange, onRemove }:
           {folderOptions(folders, canReceiveMail)}
         </select>
       )}
-      <IconButton name="x" label={`Remove action ${number}`} disabled={!onRemove} onClick={onRemove} />
+      <IconButton key={lineCount} name="x" label={`Remove action ${number}`} disabled={!onRemove} onClick={onRemove} />
     </div>
   )
 }

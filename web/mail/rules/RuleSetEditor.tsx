@@ -140,7 +140,7 @@ function Rules({ rules, extensions, onChange }: RulesProps) {
             <RuleEditor
               rule={rule}
               number={index + 1}
-              isLast={index === rules.length - 1}
+              ruleCount={rules.length}
               extensions={extensions}
               folders={folders}
               onChange={(changes) => onChange(rules.with(index, { ...rule, ...changes }))}
