@@ -138,6 +138,8 @@ test('an event at the upper edge keeps its time when it is dragged to another da
   await page.mouse.move(x + 40 + width, y + 10, { steps: 4 })
   await page.waitForTimeout(300)
   await expect(grid.locator('.time-preview')).toContainText('14:00 – 15:00')
+  await page.mouse.wheel(0, -60)
+  await expect(grid.locator('.time-preview')).toContainText('13:00 – 14:00')
   await page.keyboard.press('Escape')
 })
 

@@ -266,10 +266,9 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const upperEdge = Math.min(top + AUTO_SCROLL_EDGE_PX, start.clientY - DRAG_THRESHOLD_PX)
     const lowerEdge = Math.max(bottom - AUTO_SCROLL_EDGE_PX, start.clientY + DRAG_THRESHOLD_PX)
     const speed = current.clientY < upperEdge ? -AUTO_SCROLL_SPEED : current.clientY > lowerEdge ? AUTO_SCROLL_SPEED : 0
-    if (speed) {
-      scroller.scrollTop += speed
-      this.#updatePreview()
-    }
+    if (speed) scroller.scrollTop += speed
+    // In each frame, because the wheel scrolls, too.
+    this.#updatePreview()
     this.#frame = requestAnimationFrame(this.#autoScroll)
   }
 
