@@ -154,6 +154,11 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await page.waitForTimeout(400)
   await type.dispatchEvent('keyup', { key: 'Enter', code: 'Enter' })
   await page.keyboard.press('Enter')
+  // Safari sends both.
+  await page.waitForTimeout(400)
+  await type.dispatchEvent('keydown', { key: 'Enter', code: 'Enter' })
+  await type.dispatchEvent('input')
+  await page.keyboard.press('Enter')
   // Otherwise, the contact would be saved.
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })
@@ -167,6 +172,13 @@ test('Enter that is pressed twice in the calendar of a date does not save the ev
   await start.focus()
   // The calendar gets the first Enter.
   await start.dispatchEvent('change')
+  await page.keyboard.press('Enter')
+  await page.waitForTimeout(400)
+  await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
+  // If the selected day is confirmed, the calendar only closes.
+  await start.evaluate((field) =>
+    field.dispatchEvent(new AnimationEvent('animationcancel', { animationName: 'browser-popup' })),
+  )
   await page.keyboard.press('Enter')
   await page.waitForTimeout(400)
   await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()

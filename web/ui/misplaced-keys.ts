@@ -2,8 +2,9 @@
 const REACTION_MS = 300
 
 /**
- * Has no key if a date or a suggestion was chosen in a popup of the browser. The Enter that did it isn't reported.
- * Chromium sends a "change" event, or a "keydown" event without a key. Firefox reports only that the key was released.
+ * Has no key if a date or a suggestion was chosen in a popup of the browser. Only Safari reports the Enter that did it,
+ * followed by an "input" event. Chromium sends a "change" event or a "keydown" event without a key, and nothing if the
+ * selected date was confirmed. Firefox reports only that the key was released.
  */
 type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string }
 
@@ -34,16 +35,26 @@ export function ignoreMisplacedKeys(): void {
     if (wasPressedInPopup && target instanceof HTMLInputElement) last = { target, timeStamp }
   }
 
+  const input = ({ target, timeStamp }: Event) => {
+    if (last?.key === 'Enter' && target instanceof HTMLInputElement) last = { target, timeStamp }
+  }
+
   const change = (event: Event) => {
     // The browser's calendar gets the keys instead of the page.
     const isTyped = last?.key !== undefined && event.timeStamp - last.timeStamp < REACTION_MS
     if (!isTyped) last = event
   }
 
+  const popupClosed = ({ animationName, target, timeStamp }: AnimationEvent) => {
+    if (animationName === 'browser-popup') last = { target, timeStamp }
+  }
+
   // Earlier than all other listeners.
   window.addEventListener('keydown', keyDown, true)
   window.addEventListener('keyup', keyUp, true)
+  window.addEventListener('input', input, true)
   window.addEventListener('change', change, true)
+  window.addEventListener('animationcancel', popupClosed, true)
 }
 
 function isMisplaced(last: KeyOrChoice, { key, target, repeat, timeStamp }: KeyboardEvent): boolean {
