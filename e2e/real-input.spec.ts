@@ -39,6 +39,15 @@ test('a double click opens a dialog once, and its first field has the focus', as
   }
 })
 
+test('a double click on "Formatting" does not switch it off again', async ({ page }) => {
+  await button(page, 'Compose new message').click()
+  await doubleClick(page, button(page, 'Formatting'))
+  await expect(button(page, 'Plain text')).toBeVisible()
+  await expect(button(page, 'Keep formatting')).toBeHidden()
+  await button(page, 'Plain text').click()
+  await expect(button(page, 'Keep formatting')).toBeVisible()
+})
+
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {
   await button(page, 'Contacts').click()
   await button(page, 'Select contacts').click()
