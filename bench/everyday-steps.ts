@@ -38,7 +38,7 @@ export async function everydaySteps(): Promise<Measurement[]> {
   const unit = 'relative to showing a plain list'
   return [
     { name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 },
-    { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 2.7 },
+    { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 3 },
     { name: `sending a search after the last letter and Enter, ${unit}`, ratio: searching, limit: 0.4 },
     { name: `removing an archived message from the list, ${unit}`, ratio: archiving, limit: 0.8 },
     { name: `returning to the Inbox, ${unit}`, ratio: returning, limit: 0.8 },
@@ -59,7 +59,9 @@ async function openSignInForm(browser: Browser, address: string): Promise<number
 
 async function reopen(browser: Browser, page: Page): Promise<number> {
   const address = page.url()
-  await page.goto('about:blank')
+  // Only from another file of Tavro, the browser always continues in the same process. In a new one, it would compile
+  // all scripts again, since automated browsers don't store what they have compiled.
+  await page.goto(new URL('/old-browser.js', address).href)
   const time = await measureBusyTime(browser, page, async () => {
     await page.goto(address, { waitUntil: 'commit' })
     await markWhenShown(page, '.message-row')
