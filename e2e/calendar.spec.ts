@@ -239,8 +239,8 @@ test('the mail section shows the next event, even one that was added by another 
   const calendarIds = { [list[0]!.id]: true }
   const tomorrow = `${new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)}T00:00:00`
   const trial = { title: 'Trial', start: tomorrow, showWithoutTime: true, duration: 'P1D', calendarIds }
-  const { ids } = await phone.call<{ ids: string[] }>('CalendarEvent/query')
-  await phone.call('CalendarEvent/set', { destroy: ids, create: { trial } })
+  const { list: samples } = await phone.call<{ list: { id: string; isOrigin: boolean }[] }>('CalendarEvent/get')
+  await phone.call('CalendarEvent/set', { destroy: samples.map(({ id }) => id), create: { trial } })
   await open('Mail')
   await expect(reader).toContainText(/Trial.*day · All day/)
 
@@ -250,6 +250,9 @@ test('the mail section shows the next event, even one that was added by another 
   await phone.call('CalendarEvent/set', { create: { call } })
   await open('Mail')
   await expect(reader).toContainText('Right away')
+  // Other tests need them.
+  const create = Object.fromEntries(samples.map(({ id, isOrigin: _, ...event }) => [id, event]))
+  await phone.call('CalendarEvent/set', { create })
 })
 
 test.describe('on a phone', () => {
