@@ -125,6 +125,27 @@ test('an event that is dragged to the lower edge stays on its day', async ({ pag
   await page.keyboard.press('Escape')
 })
 
+test('the grid scrolls at the same speed on a display with more frames', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  await page.evaluate(() => {
+    window.requestAnimationFrame = (run) => Number(setTimeout(() => run(performance.now())))
+    window.cancelAnimationFrame = clearTimeout
+  })
+  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  const edge = (await grid.boundingBox())!
+  await page.mouse.move(x + 40, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 40, edge.y + edge.height - 5, { steps: 4 })
+  const pixelsPerSecond = await grid.evaluate(async (element) => {
+    const [top, time] = [element.scrollTop, performance.now()]
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    return ((element.scrollTop - top) / (performance.now() - time)) * 1000
+  })
+  expect(pixelsPerSecond).toBeGreaterThan(100)
+  expect(pixelsPerSecond).toBeLessThan(600)
+  await page.keyboard.press('Escape')
+})
+
 test('an event at the upper edge keeps its time when it is dragged to another day', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const walk = grid.getByRole('button', { name: 'Walk' })

@@ -55,7 +55,10 @@ const MIN_RESIZABLE_HEIGHT = 28
  * has to move further out, so that an event at the edge keeps its time when it is moved to another day.
  */
 const AUTO_SCROLL_EDGE_PX = 28
-const AUTO_SCROLL_SPEED = 7
+/** In pixels per millisecond. Displays differ in how many frames they show, and many phones show 120 a second. */
+const AUTO_SCROLL_SPEED = 0.42
+/** A longer frame counts as this one, so that a page that was busy doesn't jump. */
+const MAX_FRAME_MS = 50
 /** A click that follows a drag within this time belongs to the drag. */
 const CLICK_TIMEOUT_MS = 500
 const KEY_STEP_MINUTES = 15
@@ -78,6 +81,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #press: GridPress | undefined
   #pressController = new AbortController()
   #frame = 0
+  #frameTime = 0
   #lastDropTime = Number.NEGATIVE_INFINITY
   /** The last move, until its event can be focused at the new time. */
   #lastMove: EventMoveDraft | undefined
@@ -245,6 +249,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#press!.active = true
     if (pointerId !== undefined) column.setPointerCapture(pointerId)
     this.#updatePreview()
+    this.#frameTime = performance.now()
     this.#frame = requestAnimationFrame(this.#autoScroll)
   }
 
@@ -258,15 +263,17 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#updatePreview()
   }
 
-  #autoScroll = (): void => {
+  #autoScroll = (time: number): void => {
+    const step = AUTO_SCROLL_SPEED * Math.min(time - this.#frameTime, MAX_FRAME_MS)
+    this.#frameTime = time
     const scroller = this.#scroller!
     const { start, current } = this.#press!
     const top = scroller.querySelector('.calendar-time-head')!.getBoundingClientRect().bottom
     const { bottom } = scroller.getBoundingClientRect()
     const upperEdge = Math.min(top + AUTO_SCROLL_EDGE_PX, start.clientY - DRAG_THRESHOLD_PX)
     const lowerEdge = Math.max(bottom - AUTO_SCROLL_EDGE_PX, start.clientY + DRAG_THRESHOLD_PX)
-    const speed = current.clientY < upperEdge ? -AUTO_SCROLL_SPEED : current.clientY > lowerEdge ? AUTO_SCROLL_SPEED : 0
-    if (speed) scroller.scrollTop += speed
+    const direction = current.clientY < upperEdge ? -1 : current.clientY > lowerEdge ? 1 : 0
+    if (direction) scroller.scrollTop += direction * step
     // In each frame, because the wheel scrolls, too.
     this.#updatePreview()
     this.#frame = requestAnimationFrame(this.#autoScroll)
