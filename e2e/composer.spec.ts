@@ -198,18 +198,38 @@ test('the context menu pastes addresses, lines and formatting like the keyboard 
   await expect(recipient).toHaveValue('ann@far.test, ben@far.test')
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const body = composer.getByRole('textbox', { name: 'Message body' })
-  await paste(body, 'Bring:\neggs\n\nThanks')
+  const replaceText = async (text: string) => {
+    await body.pressSequentially(text)
+    await page.keyboard.press('ControlOrMeta+A')
+  }
+  const word = body.locator('p').first()
+  await replaceText('List')
+  await paste(word, 'Bring:\neggs\n\nThanks')
   await expect(body.locator('p')).toHaveCount(2)
   await page.keyboard.press('ControlOrMeta+A')
   await page.keyboard.press('ControlOrMeta+B')
   const chooseFromMenu = async (name: string) => {
-    await body.locator('p').first().click({ button: 'right' })
+    await word.click({ button: 'right', position: { x: 5, y: 9 } })
     await page.getByRole('menuitem', { name }).click()
   }
   await chooseFromMenu('Cut')
   await expect(body).toHaveText('')
+  await replaceText('List')
   await chooseFromMenu('Paste')
   await expect(body.locator('strong')).toHaveText(['Bring:eggs', 'Thanks'])
+})
+
+test("the browser's own menu opens in a text, so that misspelled words can be corrected", async ({
+  page,
+  composer,
+}) => {
+  await writeMessage(page, composer, { body: 'Helo Ann' })
+  const replacesMenu = page.evaluate(
+    () => new Promise((resolve) => window.addEventListener('contextmenu', (event) => resolve(event.defaultPrevented))),
+  )
+  await composer.getByLabel('Message body').click({ button: 'right', position: { x: 10, y: 10 } })
+  expect(await replacesMenu).toBe(false)
+  await expect(page.getByRole('menuitem')).toHaveCount(0)
 })
 
 test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({

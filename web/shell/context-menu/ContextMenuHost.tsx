@@ -18,7 +18,7 @@ import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { AddToCalendar } from './AddToCalendar.tsx'
 import { type DecoratedAction, type MenuGroup, menuGroups } from './action-styles.ts'
 import { clickedSection, contextActions } from './context-actions.ts'
-import { isEditableTarget } from './editing.ts'
+import { isEditableTarget, isSpellChecked } from './editing.ts'
 import '../../ui/popover-menu.css'
 import './context-menu.css'
 
@@ -42,7 +42,7 @@ interface OpenMenu extends Pick<ContextMenuRequest, 'x' | 'y'> {
   returnTo: HTMLElement | null
 }
 
-/** Replaces the browser's context menu with the page's own. */
+/** Replaces the browser's context menu with the page's own, except where somebody may want to correct a word. */
 export function ContextMenuHost() {
   const { navigation, notices } = useWorkspace()
   const { notify } = notices
@@ -88,11 +88,19 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
     const controller = new AbortController()
     const { signal } = controller
     let lastKeyTime = Number.NEGATIVE_INFINITY
+    let hadSelection = false
+    const hasSelection = (target: EventTarget | null) =>
+      target instanceof Element && selectionContext(target, document).text !== ''
 
+    const onPointerDown = ({ target }: PointerEvent) => {
+      hadSelection = hasSelection(target)
+    }
     const onContextMenu = (event: MouseEvent) => {
       const { target } = event
       if (!(target instanceof Element) || target.closest(`.${CLASS.contextMenu}`)) return
       if (isSelectedByTouch(target, document) || (isTouchScreen() && isEditableTarget(target))) return
+      // Only the browser's menu corrects misspelled words. On macOS, the click has just selected the word.
+      if (event.button === 2 && isSpellChecked(target) && !(hadSelection && hasSelection(target))) return
       event.preventDefault()
       if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
         event.stopPropagation()
@@ -114,6 +122,7 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
       const position = { clientX: left + INSET, clientY: top + INSET }
       target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, ...position }))
     }
+    document.addEventListener('pointerdown', onPointerDown, { capture: true, signal })
     document.addEventListener('contextmenu', onContextMenu, { capture: true, signal })
     document.addEventListener('keydown', onKeyDown, { signal })
     window.addEventListener(OPEN_CONTEXT_MENU, (event) => open((event as CustomEvent<ContextMenuRequest>).detail), {

@@ -8,6 +8,10 @@ export function isEditableTarget(element: Element): boolean {
   return isTextInput && !element.readOnly && !element.disabled
 }
 
+export function isSpellChecked(element: Element): boolean {
+  return isEditableTarget(element) && element instanceof HTMLElement && element.spellcheck
+}
+
 function editableHost(element: Element): HTMLElement | null {
   return element.closest<HTMLElement>('[contenteditable="true"]')
 }
