@@ -22,6 +22,11 @@ test('the second click of a slow double click does not hit the dialog that the f
   expect(sent).toHaveBeenCalledTimes(1)
   click(send!, 160)
   expect(sent).toHaveBeenCalledTimes(2)
+  // The backdrop of a dialog that has become smaller would close it.
+  const dialog = document.querySelector('dialog')!
+  dialog.onclick = ({ target }) => target === dialog && dialog.close()
+  click(dialog, 162)
+  expect(dialog.open).toBe(true)
 })
 
 test('a slow double click opens a menu, and chooses from it without a click on what is below', () => {

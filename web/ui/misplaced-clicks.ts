@@ -25,9 +25,11 @@ export function ignoreMisplacedClicks(): void {
     const element = elementOf(event)
     const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
     const hasChangedLayer = dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked)
+    // The dialog may have become smaller, so that its buttons were where the backdrop is now.
+    const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
     // The next attachment or phone number takes the place of the removed one.
     const removesNext = clickedRemoval?.isConnected === false && removalOf(element) !== null
-    isMisplaced = isSecond && (hasChangedLayer || removesNext)
+    isMisplaced = isSecond && (hasChangedLayer || isOnBackdrop || removesNext)
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
