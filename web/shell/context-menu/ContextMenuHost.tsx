@@ -99,8 +99,10 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
       const { target } = event
       if (!(target instanceof Element) || target.closest(`.${CLASS.contextMenu}`)) return
       if (isSelectedByTouch(target, document) || (isTouchScreen() && isEditableTarget(target))) return
-      // Only the browser's menu corrects misspelled words. On macOS, the click has just selected the word.
-      if (event.button === 2 && isSpellChecked(target) && !(hadSelection && hasSelection(target))) return
+      // Only the browser's menu corrects misspelled words. On macOS, the click has just selected the word, and Ctrl makes
+      // any click a right click.
+      const isClick = event.button === 2 || event.ctrlKey
+      if (isClick && isSpellChecked(target) && !(hadSelection && hasSelection(target))) return
       event.preventDefault()
       if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
         event.stopPropagation()
