@@ -44,13 +44,21 @@ test('a slow double click opens a menu, and chooses from it without a click on w
   expect(menu.isConnected).toBe(false)
 })
 
-test('a slow double click on "Remove" does not remove the next row, too', () => {
-  document.body.innerHTML = '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>'
-  const [first, second] = document.querySelectorAll('button')
-  for (const button of [first!, second!]) button.onclick = () => button.remove()
-  click(first!, 500)
-  click(second!, 502)
-  expect(second!.isConnected).toBe(true)
-  click(second!, 540)
-  expect(second!.isConnected).toBe(false)
+test('a slow double click on a button that makes its row disappear does not hit the next row', () => {
+  const rows = [
+    '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>',
+    '<button aria-label="Add Ada to group">Add</button><button aria-label="Add Ben to group">Add</button>',
+    '<p class="due-reminder"><button>Dismiss</button></p><p class="due-reminder"><button>Dismiss</button></p>',
+  ]
+  for (const [index, html] of rows.entries()) {
+    const x = index * 100 + 500
+    document.body.innerHTML = html
+    const [first, second] = document.querySelectorAll('button')
+    for (const button of [first!, second!]) button.onclick = () => button.remove()
+    click(first!, x)
+    click(second!, x + 2)
+    expect(second!.isConnected, html).toBe(true)
+    click(second!, x + 40)
+    expect(second!.isConnected, html).toBe(false)
+  }
 })

@@ -3,6 +3,9 @@ const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
 
+/** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
+const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
+
 /**
  * Ignores the second click of a double click if the first one has opened or closed a dialog or a menu, or has hidden
  * what was clicked, such as a message that covers the list. It was meant for the same place, but hits what is there
@@ -12,7 +15,7 @@ const DOUBLE_CLICK_PX = 20
 export function ignoreMisplacedClicks(): void {
   let lastClick: MouseEvent | undefined
   let clicked: Element | null = null
-  let clickedRemoval: Element | null = null
+  let clickedRowButton: Element | null = null
   let clickedDialog: Element | null = null
   let previousMenu: Element | null = null
   let isMisplaced = false
@@ -27,9 +30,8 @@ export function ignoreMisplacedClicks(): void {
     const hasChangedLayer = dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked)
     // The dialog may have become smaller, so that its buttons were where the backdrop is now.
     const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
-    // The next attachment or phone number takes the place of the removed one.
-    const removesNext = clickedRemoval?.isConnected === false && removalOf(element) !== null
-    isMisplaced = isSecond && (hasChangedLayer || isOnBackdrop || removesNext)
+    const hitsNextRow = clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
+    isMisplaced = isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow)
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
@@ -42,7 +44,7 @@ export function ignoreMisplacedClicks(): void {
     else {
       lastClick = event
       clicked = elementOf(event)
-      clickedRemoval = removalOf(clicked)
+      clickedRowButton = rowButtonOf(clicked)
       clickedDialog = dialogOf(clicked)
       previousMenu = openMenu()
     }
@@ -57,7 +59,7 @@ export function ignoreMisplacedClicks(): void {
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
-const removalOf = (element: Element | null) => element?.closest('[aria-label^="Remove "]') ?? null
+const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
 function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {
