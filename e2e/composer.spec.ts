@@ -195,7 +195,7 @@ test('the context menu pastes addresses, lines and formatting like the keyboard 
   const recipient = composer.getByLabel('Recipient')
   await recipient.fill('')
   await paste(recipient, 'Ann <ann@far.test>\nben@far.test')
-  await expect(recipient).toHaveValue('ann@far.test, ben@far.test')
+  await expect(recipient).toHaveValue('ann@far.test, ben@far.test, ')
   await composer.getByRole('button', { name: 'Formatting' }).click()
   const body = composer.getByRole('textbox', { name: 'Message body' })
   const replaceText = async (text: string) => {

@@ -65,8 +65,8 @@ test('suggests people and groups after three characters, and adds only group mem
   await to.click()
   await page.keyboard.type('ada@pond.test')
   await page.keyboard.press('Enter')
-  await page.keyboard.type('nobody')
-  await expect(to).toHaveValue('sam@fernhill.example, ada@pond.test, nobody')
+  await page.keyboard.type('ben@pond.test nobody')
+  await expect(to).toHaveValue('sam@fernhill.example, ada@pond.test, ben@pond.test, nobody')
 })
 
 test('adds any number of people to a new group, however long that takes', async ({ page }) => {

@@ -1,9 +1,9 @@
 import { type ComponentProps, type KeyboardEvent, type SyntheticEvent, useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { ADDRESS_SEPARATOR, isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
 import { isTouchScreen } from '../lib/touch-screen.ts'
-import { addressInput } from '../ui/address-input.ts'
+import { addressInput, endsWithAddress, pasteAddresses } from '../ui/address-input.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { type ContactsAccount, useRecipientSuggestions } from './use-recipient-suggestions.ts'
@@ -30,10 +30,6 @@ interface Review {
   prefix: string
   account: ContactsAccount
   opened: string
-}
-
-function endsWithAddress(text: string): boolean {
-  return isEmailAddress(text.split(ADDRESS_SEPARATOR).at(-1)?.trim())
 }
 
 /** A field for addresses separated by commas. The server validates them when the draft is saved or sent. */
@@ -98,7 +94,8 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     const isAccepting = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
     // While the search is running, half a name must not be submitted with Enter, nor left behind with Tab.
     if (isAccepting && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
-    if (event.key === 'Enter' && highlighted < 0 && caret === shown.length && endsWithAddress(shown)) {
+    const isSeparator = event.key === 'Enter' || event.key === ' '
+    if (isSeparator && highlighted < 0 && caret === shown.length && endsWithAddress(shown)) {
       event.preventDefault()
       return change(`${shown}, `)
     }
@@ -118,6 +115,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
       <label htmlFor={id}>{label}</label>
       <input
         {...addressInput}
+        onPaste={(event) => pasteAddresses(event, ', ')}
         {...(account && comboboxOf(id, options.length > 0, highlighted))}
         ref={input}
         id={id}

@@ -19,17 +19,28 @@ const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
 
-/** Inserts only the addresses of what is pasted, after the address at the caret. */
-export function pasteAddresses(event: ClipboardEvent<HTMLInputElement>): void {
+/**
+ * Inserts only the addresses of what is pasted, after the address at the caret. `separator` follows them at the end of
+ * the field, so that the next address isn't typed into the last one.
+ */
+export function pasteAddresses(event: ClipboardEvent<HTMLInputElement>, separator = ''): void {
   const field = event.currentTarget
   const pasted = event.clipboardData.getData('text/plain')
   const addresses = pastedAddresses(pasted)
+  const text = addresses ?? pasted.trim()
   const end = pasted.includes('@') ? endOfAddress(field) : undefined
-  if (!addresses && end === undefined) return
+  const [start, rest] = [end ?? field.selectionStart ?? 0, field.value.slice(end ?? field.selectionEnd ?? 0)]
+  const next = /^[\s,]*$/.test(rest) && endsWithAddress(text) ? separator : ''
+  if (!addresses && end === undefined && !next) return
   event.preventDefault()
-  if (end !== undefined) field.setSelectionRange(end, end)
+  if (next) field.setSelectionRange(start, field.value.length)
+  else if (end !== undefined) field.setSelectionRange(end, end)
   // Unlike setting the value, this can be undone with Ctrl+Z.
-  document.execCommand('insertText', false, (end === undefined ? '' : ', ') + (addresses ?? pasted.trim()))
+  document.execCommand('insertText', false, (end === undefined ? '' : ', ') + text + next)
+}
+
+export function endsWithAddress(text: string): boolean {
+  return isEmailAddress(text.split(ADDRESS_SEPARATOR).at(-1)?.trim())
 }
 
 /** Returns where the address at the caret ends. Undefined if there is none, or if the user has selected text. */
