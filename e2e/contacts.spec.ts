@@ -83,7 +83,8 @@ test('adds any number of people to a new group, however long that takes', async 
   const suggestions = editor.getByRole('button', { name: /^Add .* to group$/ })
   for (const words of ['', 'org']) {
     await editor.getByLabel('Find group members').fill(words)
-    for (let added = 0; added < 30; added++) await suggestions.first().click()
+    // Without the mouse, because the second click of a double click is ignored.
+    for (let added = 0; added < 30; added++) await suggestions.first().dispatchEvent('click')
     await expect(suggestions).toHaveCount(20)
   }
   await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
@@ -92,6 +93,7 @@ test('adds any number of people to a new group, however long that takes', async 
   for (let added = 0; added < 3; added++) {
     await page.mouse.down()
     await page.mouse.up()
+    await page.waitForTimeout(1000)
   }
   await page.keyboard.press('Enter')
   await expect(editor.getByRole('heading', { name: 'Members (64)' })).toBeVisible()
