@@ -65,3 +65,12 @@ test('only one download is prepared at a time, and it can be canceled', async ()
   await expect.element(screen.getByText('Download canceled.')).toBeVisible()
   expect(downloadAttachment.mock.lastCall![2]!.aborted).toBe(true)
 })
+
+test('a double click on a file downloads it once', async () => {
+  const downloadAttachment = vi.fn(() => Promise.reject(new Error('Offline')))
+  const workspace = testWorkspace({ attachmentDownload: downloadAttachment })
+  const message = testMessage({ files: [file('a.bin', 'application/x-thing', 1)] })
+  const screen = await render(withMail({ message }, <ReaderAttachments />, workspace))
+  await screen.getByRole('button', { name: 'Download a.bin' }).dblClick({ delay: 60 })
+  expect(downloadAttachment).toHaveBeenCalledTimes(1)
+})

@@ -170,7 +170,12 @@ function AttachmentButton({ file, transfer: { busy, target }, onDownload }: Atta
       className={CLASS.attachment}
       aria-label={live ? `Download ${file.name}` : undefined}
       disabled={live && (!file.partId || !canDownload || busy)}
-      onClick={() => (live ? onDownload(file) : notify(`${file.name} is a sample attachment.`))}
+      onClick={({ detail }) => {
+        // Many people double-click files, and would get each of them twice.
+        if (detail > 1) return
+        if (live) onDownload(file)
+        else notify(`${file.name} is a sample attachment.`)
+      }}
     >
       <Icon name={file.kind} />
       <strong title={file.name}>{file.name}</strong>
