@@ -432,6 +432,7 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
     await page.goBack()
     await expect(page.getByRole('heading', { name: 'All files' })).toBeVisible()
-    await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
   })
 })

@@ -105,9 +105,10 @@ test.describe('on a phone', () => {
     await page.goBack()
     await question.getByRole('button', { name: /Discard/ }).click()
     await expect(editor).toBeHidden()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
     await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
 
-    await page.getByRole('button', { name: 'Mail', exact: true }).click()
     await page.getByText('Re: Willow Park: planting plan').first().click()
     const message = page.getByRole('heading', { name: 'Re: Willow Park: planting plan' })
     await page.getByRole('button', { name: 'Reply', exact: true }).first().click()

@@ -3,7 +3,7 @@ import { isTouchScreen } from '../lib/touch-screen.ts'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { preloadComponents } from '../ui/LazyComponent.tsx'
-import { useCloseOnBack } from '../ui/use-close-on-back.ts'
+import { useCloseOnBack, useReturnOnBack } from '../ui/use-close-on-back.ts'
 import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { currentScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
@@ -64,12 +64,16 @@ export function MailSection() {
   )
 }
 
-/** Makes the Back button of phones return from another folder to the inbox, instead of leaving Tavro. */
+/** Makes the Back button of phones return to mail from another section, and to the inbox from another folder. */
 function useReturnToInbox(hidden: boolean): void {
+  const { navigation } = useWorkspace()
   const folder = useMail((mail) => mail.folder)
   const inbox = useMail((mail) => mail.mailboxes.find(({ role }) => role === 'inbox')?.id)
   const changeFolder = useMail((mail) => mail.changeFolder)
-  useCloseOnBack(!hidden && inbox !== undefined && folder !== inbox, () => inbox && changeFolder(inbox))
+  useReturnOnBack(hidden || (inbox !== undefined && folder !== inbox), () => {
+    if (hidden) navigation.show('mail')
+    else if (inbox !== undefined) changeFolder(inbox)
+  })
 }
 
 /**

@@ -5,6 +5,9 @@ const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
 
 type Layers = (() => void)[]
 
+/** What is shown instead of the inbox, such as another folder or the calendar. */
+const places: Layers = []
+
 /** The open parts of the page that cover others, such as a message that covers the list. The topmost is last. */
 const parts: Layers = []
 
@@ -12,10 +15,15 @@ const parts: Layers = []
 const dialogs: Layers = []
 
 /** Returns all open layers. Each has its own entry in the browser's history. */
-const openLayers = (): Layers => [...parts, ...dialogs]
+const openLayers = (): Layers => [...places, ...parts, ...dialogs]
 
 /** Whether this code itself is navigating back. */
 let isGoingBack = false
+
+/** Makes the browser's Back button return to the inbox, once everything above is closed, instead of leaving Tavro. */
+export function useReturnOnBack(isElsewhere: boolean, goToInbox: () => void): void {
+  useLayer(places, isElsewhere, goToInbox, narrowQuery)
+}
 
 /**
  * Makes the browser's Back button close a part of the page that covers another one. This only happens in narrow
