@@ -193,10 +193,10 @@ test('guests are notified when a meeting is created, moved and canceled, but not
   await expect(dialog.getByRole('button', { name: 'Save event' })).toBeEnabled()
   await dialog.getByRole('button', { name: 'Add person' }).click()
   await page.keyboard.type('ben@fernhill.example、cleo@fernhill.example，')
-  await page.keyboard.press('Tab')
+  // One click is enough, although the guests are separated when their field loses the focus.
+  await dialog.getByRole('button', { name: 'Add person' }).click()
   await expect(dialog.getByLabel('Guest email 2')).toHaveValue('cleo@fernhill.example')
   // Mail programs copy recipients like this. Ben is already a guest.
-  await dialog.getByRole('button', { name: 'Add person' }).click()
   await paste(page, '"Oak, Ben" <Ben@fernhill.example>; Dora <dora@fernhill.example>')
   await page.keyboard.press('Tab')
   await expect(dialog.getByLabel('Guest email 3')).toHaveValue('dora@fernhill.example')

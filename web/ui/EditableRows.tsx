@@ -73,7 +73,14 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
           )}
         </div>
       ))}
-      <button type="button" className="link" disabled={disabled || rows.length >= maxRows} onClick={addRow}>
+      <button
+        type="button"
+        className="link"
+        disabled={disabled || rows.length >= maxRows}
+        // Guests are separated when their field loses the focus. Before the click, that would move this button away.
+        onMouseDown={(event) => event.preventDefault()}
+        onClick={addRow}
+      >
         {addLabel}
       </button>
     </section>

@@ -6,7 +6,7 @@ import { errorMessage } from '../../lib/error-message.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
 import type { EditorProps } from './editor-props.ts'
-import type { EventForm } from './event-form.ts'
+import { type EventForm, guestAddresses } from './event-form.ts'
 import './availability-panel.css'
 
 interface AvailabilityPanelProps extends Pick<EditorProps, 'source' | 'account' | 'zone'> {
@@ -33,7 +33,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
   const [results, setResults] = useState<Record<string, Result>>({})
   const { busy, run, cancel } = useTask()
   const window = availabilityWindow(fields, zone)
-  const addresses = [...new Set(fields.attendees.map(({ email }) => email.trim()).filter(Boolean))]
+  const addresses = guestAddresses(fields)
 
   const checkGuest = async (email: string, signal: AbortSignal): Promise<Result> => {
     if (window.error !== undefined) return unknownResult(window.error)
@@ -68,6 +68,8 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
           type="button"
           disabled={busy || window.error !== undefined || addresses.length === 0}
           aria-busy={busy}
+          // As in EditableRows.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={check}
         >
           {Object.keys(results).length > 0 ? 'Check again' : 'Check availability'}

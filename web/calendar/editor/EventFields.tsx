@@ -8,7 +8,7 @@ import { CalendarPicker } from '../entry/CalendarPicker.tsx'
 import { RepeatFields, type RepeatLabels } from '../entry/RepeatFields.tsx'
 import { AvailabilityPanel } from './AvailabilityPanel.tsx'
 import type { EditorProps } from './editor-props.ts'
-import type { EventForm } from './event-form.ts'
+import { type EventForm, guestAddresses } from './event-form.ts'
 import { Guests } from './Guests.tsx'
 import { Locations } from './Locations.tsx'
 import { ReminderPicker } from './ReminderPicker.tsx'
@@ -123,8 +123,9 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
 }
 
 /** The results apply only to this time and these guests. */
-function availabilityKey(account: string, { start, end, timeZone, allDay, attendees }: EventForm): string {
-  return JSON.stringify([account, start, end, timeZone, allDay, attendees.map(({ email }) => email)])
+function availabilityKey(account: string, form: EventForm): string {
+  const { start, end, timeZone, allDay } = form
+  return JSON.stringify([account, start, end, timeZone, allDay, guestAddresses(form)])
 }
 
 interface SectionProps {

@@ -8,6 +8,7 @@ import type {
   RepeatChoice,
 } from '../../../shared/calendar/calendar.ts'
 import { truncateToBytes } from '../../../shared/lib/plain-text.ts'
+import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { type CalendarSlot, isoDateTime } from '../../lib/calendar-dates.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { changedFields } from '../../ui/use-form.ts'
@@ -88,6 +89,11 @@ export function toForm(view: EventEditorView, zone: string): EventForm {
     description: descriptionAsText(description, descriptionContentType),
     clearOverrides: false,
   }
+}
+
+/** Returns the addresses of all guests. A field may contain several until it loses the focus. */
+export function guestAddresses({ attendees }: EventForm): string[] {
+  return [...new Set(attendees.flatMap(({ email }) => typedAddresses(email)))]
 }
 
 /** Identifies the event or the occurrence to change. */
