@@ -126,6 +126,20 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
 })
 
+test('selecting text past the edge of a message does not close it', async ({ page }) => {
+  await page.locator('.message-row').first().click()
+  const subject = page.locator('.reader-scroll h2').first()
+  const { x, y, height } = (await subject.boundingBox())!
+  const middle = y + height / 2
+  await page.mouse.move(x + 80, middle)
+  await page.mouse.down()
+  await page.mouse.move(x - 100, middle, { steps: 5 })
+  await page.mouse.up()
+  await expect(subject).toBeVisible()
+  await page.locator('.mail-list').click({ position: { x: 2, y: 2 } })
+  await expect(subject).toBeHidden()
+})
+
 test('a key that is pressed twice or held does nothing where the focus has moved', async ({ page }) => {
   const dialog = page.getByRole('dialog')
   const hold = async (key: string) => {

@@ -43,13 +43,11 @@ export function ClassicFrame({ sidebar, children, onAccount, onSearch }: Classic
   const accountName = useSource().accountName
   const { navigation } = useWorkspace()
   const sharingPending = useNotificationsEntry()?.sharingPending
-  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
+  const backgroundHandlers = useBackgroundClick(BACKGROUND_CLASSES)
   return (
     <>
       <ThemeBar />
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only clicks on the empty background count */}
-      {/* biome-ignore lint/a11y/useKeyWithClickEvents: Escape does the same */}
-      <div className={CLASS.app} onClick={onBackgroundClick}>
+      <div className={CLASS.app} {...backgroundHandlers}>
         <ClassicSidebar onAccount={onAccount}>{sidebar}</ClassicSidebar>
         <main className={CLASS.workspace}>
           <header className={CLASS.topBar}>

@@ -51,7 +51,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, hasPendingNotifi
   const isNarrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(isNarrow, section, hasPendingNotification)
   const { slots, slotRefs } = useSlots(isNarrow, close)
-  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
+  const backgroundHandlers = useBackgroundClick(BACKGROUND_CLASSES)
   const navigation = useRef<HTMLElement>(null)
   const sectionName = section === 'mail' ? 'mailbox' : section
   const isMail = section === 'mail'
@@ -74,7 +74,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, hasPendingNotifi
         className={['workbench-shell', open && 'nav-open', !isNarrow && 'has-titlebar'].filter(Boolean).join(' ')}
         data-program={section}
         onKeyDown={onKeyDown}
-        onClick={onBackgroundClick}
+        {...backgroundHandlers}
       >
         {!isNarrow && (
           <header className="wb-titlebar">

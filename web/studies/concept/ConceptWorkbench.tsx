@@ -41,7 +41,7 @@ export function ConceptWorkbench() {
   const { modal } = useConceptStudy()
   const isNarrow = useNarrow()
   const [isOpen, setOpen] = useState(false)
-  const onBackgroundClick = useBackgroundClick(BACKGROUND_CLASSES)
+  const backgroundHandlers = useBackgroundClick(BACKGROUND_CLASSES)
   // biome-ignore lint/correctness/useExhaustiveDependencies: closes the navigation when the section changes
   useEffect(() => setOpen(false), [section])
   const title = CONCEPT_SECTION_TITLES[section]
@@ -58,7 +58,7 @@ export function ConceptWorkbench() {
         className={isOpen ? 'workbench-shell study-workbench nav-open' : 'workbench-shell study-workbench'}
         data-program={section}
         onKeyDown={onKeyDown}
-        onClick={onBackgroundClick}
+        {...backgroundHandlers}
       >
         {(!isNarrow || isOpen) && (
           <nav className="wb-nav" aria-label={`${title} navigation`}>
