@@ -58,7 +58,8 @@ test('a slow double click on a button that makes its row disappear does not hit 
     click(first!, x)
     click(second!, x + 2)
     expect(second!.isConnected, html).toBe(true)
-    click(second!, x + 40)
+    // Somebody who continues wants to remove or add several.
+    click(second!, x + 2)
     expect(second!.isConnected, html).toBe(false)
   }
 })

@@ -14,6 +14,9 @@ const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminde
  */
 export function ignoreMisplacedClicks(): void {
   let lastClick: MouseEvent | undefined
+  let lastPress: MouseEvent | undefined
+  /** How often the same place was pressed without a pause. */
+  let pressCount = 0
   let clicked: Element | null = null
   let clickedRowButton: Element | null = null
   let clickedDialog: Element | null = null
@@ -26,11 +29,14 @@ export function ignoreMisplacedClicks(): void {
   }
   const press = (event: MouseEvent) => {
     const element = elementOf(event)
-    const isSecond = event.detail > 1 || (lastClick !== undefined && isSlowDoubleClick(lastClick, event))
+    const isSecond = event.detail > 1 || isSlowDoubleClick(lastClick, event)
+    pressCount = isSlowDoubleClick(lastPress, event) ? pressCount + 1 : 1
+    lastPress = event
     const hasChangedLayer = dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked)
     // The dialog may have become smaller, so that its buttons were where the backdrop is now.
     const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
-    const hitsNextRow = clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
+    // People who click a third time want to remove or add several.
+    const hitsNextRow = pressCount === 2 && clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
     isMisplaced = isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow)
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
@@ -62,7 +68,8 @@ const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
 const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
-function isSlowDoubleClick(click: MouseEvent, press: MouseEvent): boolean {
+function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
+  if (!click) return false
   const distance = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY)
   const delay = press.timeStamp - click.timeStamp
   return press.button === 0 && delay < SLOW_DOUBLE_CLICK_MS && distance < DOUBLE_CLICK_PX
