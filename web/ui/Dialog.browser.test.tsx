@@ -98,6 +98,19 @@ test('a busy dialog stays open', async () => {
   end()
 })
 
+test('a dialog that asks whether to discard changes stays open when Back is pressed twice', async () => {
+  const ask = vi.fn()
+  await render(
+    <Dialog title="New event" closeLabel="Close event" onClose={ask}>
+      <input aria-label="Title" />
+    </Dialog>,
+  )
+  // What Chromium on Android does itself on the second press, without a key event.
+  dialog()!.close()
+  await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
+  expect(ask).toHaveBeenCalledOnce()
+})
+
 test('a click on the backdrop closes the dialog, dragging out of the dialog does not', async () => {
   const end = enableBackdropClose()
   const screen = await render(<Page />)

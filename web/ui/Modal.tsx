@@ -48,9 +48,10 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   }
   const onNativeClose = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
     if (dialog.open || !isShown.current) return
-    // A button that is disabled while busy loses the focus. Browsers then close the dialog on the second Escape.
-    if (busy || !onClose) dialog.showModal()
-    else onClose()
+    // Browsers let a dialog cancel only one press of Back or Escape, and close it on the next one. But it may be busy, or
+    // ask whether to discard changes.
+    dialog.showModal()
+    close()
   }
   const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
     // React also passes on key events of dialogs that were opened from this one.
