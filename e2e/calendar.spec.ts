@@ -198,6 +198,19 @@ test('the month shows events in the color of their calendar, even with a contras
   await expect.poll(hasOwnColor).toBe(true)
 })
 
+// Safari would print the days that happen to be at the scroll position on the narrower paper.
+test('a printed calendar contains only the days on the screen', async ({ page }) => {
+  await page.emulateMedia({ media: 'print' })
+  await expect(page.locator('.calendar-day-page').filter({ visible: true })).toHaveCount(1)
+  for (const [view, count] of [
+    ['3-day', 3],
+    ['Week', 7],
+  ] as const) {
+    await page.getByRole('button', { name: view, exact: true }).click()
+    await expect(page.locator('.time-column').filter({ visible: true })).toHaveCount(count)
+  }
+})
+
 test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
   const back = page.getByRole('button', { name: 'Previous today' })
