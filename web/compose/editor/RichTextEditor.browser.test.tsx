@@ -96,9 +96,15 @@ test('lists and tables are copied without extra lines for programs that only acc
   const { text } = await open(`<p>Hello</p><ul><li><p>one</p></li><li><p>two</p></li></ul>${table}<p>Bye</p>`)
   await text.click()
   await userEvent.keyboard('{Control>}a{/Control}')
-  const clipboardData = new DataTransfer()
-  text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
-  expect(clipboardData.getData('text/plain')).toBe('Hello\n\none\ntwo\n\nOar\t12\nBoat\t900\n\nBye')
+  const copied = () => {
+    const clipboardData = new DataTransfer()
+    text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+    return clipboardData.getData('text/plain')
+  }
+  expect(copied()).toBe('Hello\n\none\ntwo\n\nOar\t12\nBoat\t900\n\nBye')
+  await text.getByText('Oar').click()
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  expect(copied()).toBe('Oar\nBoat')
 })
 
 test('the plain text shows what is crossed out', async () => {

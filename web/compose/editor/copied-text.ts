@@ -10,10 +10,15 @@ const SEPARATORS: Partial<Record<string, string>> = {
 }
 
 /** Returns the plain text of copied blocks, for programs that can't paste formatted text. */
-export function copiedText(blocks: readonly DocumentNode[], separator = '\n\n'): string {
+export function copiedText(blocks: readonly DocumentNode[]): string {
+  // Selected cells are copied as rows without their table.
+  return joinedText(blocks, blocks[0]?.type.name === 'tableRow' ? '\n' : undefined)
+}
+
+function joinedText(blocks: readonly DocumentNode[], separator = '\n\n'): string {
   return blocks.map(blockText).join(separator)
 }
 
 function blockText({ type, isTextblock, children }: DocumentNode): string {
-  return isTextblock ? children.map(({ text }) => text ?? '\n').join('') : copiedText(children, SEPARATORS[type.name])
+  return isTextblock ? children.map(({ text }) => text ?? '\n').join('') : joinedText(children, SEPARATORS[type.name])
 }
