@@ -1,3 +1,4 @@
+import { isDesktopShell } from '../../lib/desktop-shell.ts'
 import { type ContextMenuRequest, isTextField } from '../../ui/context-menu.ts'
 
 const TEXT_TYPES = ['text', 'search', 'tel', 'url', 'email', 'password']
@@ -8,8 +9,9 @@ export function isEditableTarget(element: Element): boolean {
   return isTextInput && !element.readOnly && !element.disabled
 }
 
+/** The desktop application doesn't check spelling. */
 export function isSpellChecked(element: Element): boolean {
-  return isEditableTarget(element) && element instanceof HTMLElement && element.spellcheck
+  return !isDesktopShell() && isEditableTarget(element) && element instanceof HTMLElement && element.spellcheck
 }
 
 function editableHost(element: Element): HTMLElement | null {
