@@ -93,10 +93,14 @@ test.each([
 })
 
 test('says that the name is the reason if a provider refuses a folder with a dot or slash', async () => {
-  const { mailbox, run } = accountWith({ INBOX: {} })
-  mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
+  const { mailbox, run } = accountWith({ INBOX: {}, Projects: {}, 'Season 25.26': {} })
+  mailbox.faults.push({ method: 'createFolder', kind: 'rejected' }, { method: 'renameFolder', kind: 'rejected' })
   const { notCreated } = await run('set', { create: { x: { name: 'Season 26.27' } } })
   expect(notCreated).toMatchObject({ x: { type: 'invalidProperties', properties: ['name'] } })
+  // Moving keeps the name.
+  const moved = mailboxId('Season 25.26')
+  const { notUpdated } = await run('set', { update: { [moved]: { name: 'Season 25.26', parentId: parent } } })
+  expect(notUpdated).toMatchObject({ [moved]: { type: 'forbidden' } })
 })
 
 test('creates a missing archive, as its name determines the role', async () => {

@@ -224,7 +224,7 @@ async function updateFolder(id: string, patch: unknown, call: Call): Promise<nul
   const path = targetPath(folders, listing, { name, parentId }, folder)
   if (path === folder.path) return null
   const rename = (mailbox: MailboxConnection) => mailbox.renameFolder(folder.path, path)
-  await writeToProvider(call, rename, (kind) => toSetError(kind, name))
+  await writeToProvider(call, rename, (kind) => toSetError(kind, name === folder.name ? undefined : name))
   folders.noteRename(folder.path, path, folder.delimiter)
   return null
 }
