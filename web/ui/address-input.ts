@@ -15,7 +15,7 @@ export const addressInput: ComponentProps<'input'> = {
 const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
 /** The address may be in quotation marks, or followed by the punctuation of a sentence. */
 const ADDRESSES = /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*@[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
-const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
+export const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
 

@@ -654,6 +654,19 @@ test('a link leads to the address that it shows after a word in it was composed 
   await vi.waitFor(() => expect(written()).toBe('<p><a href="https://a.test/27/b">https://a.test/27/b</a></p>'))
 })
 
+test('a Japanese sentence that continues right after a link does not change its address', async () => {
+  const link = '<a href="https://a.test/26">https://a.test/26</a>'
+  const { text, written } = await open(`<p>${link}</p>`)
+  await text.click()
+  await userEvent.keyboard('{End}')
+  for (const word of ['を', 'をご覧'])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: 'をご覧' })
+  await vi.waitFor(() => expect(written()).toBe(`<p>${link}をご覧</p>`))
+  await userEvent.keyboard('。')
+  expect(written()).toBe(`<p>${link}をご覧。</p>`)
+})
+
 test('links that touch after the space between them was deleted stay separate', async () => {
   const links = ['https://a.test/', 'https://b.test/'].map((address) => `<a href="${address}">${address}</a>`)
   const { text, written } = await open(`<p>${links.join(' ')}</p>`)

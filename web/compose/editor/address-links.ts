@@ -3,6 +3,7 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import type { Mapping } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
+import { EAST_ASIAN } from '../../ui/address-input.ts'
 import { isAllowedComposerLink } from '../composer-html.ts'
 
 interface Composition {
@@ -10,6 +11,9 @@ interface Composition {
   doc: Node
   mappings: Mapping[]
 }
+
+/** In Chinese, Japanese and Korean, the sentence continues after an address without a space. */
+const SENTENCE = new RegExp(`(${EAST_ASIAN}|[\\uff01-\\uff60]).*`, 'u')
 
 const key = new PluginKey<Composition | undefined>('addressLinks')
 
@@ -70,14 +74,19 @@ function updateLinks(tr: Transaction, before: Node, after: Node, mappings: reado
     const old = link.isInSet(node.marks)
     if (!old || !isSameAddress(addressIn(node.text ?? '', old.attrs.href), old.attrs.href)) return
     const inside = map(position, 1)
-    if (inside >= map(position + node.nodeSize, -1)) return
+    const oldEnd = map(position + node.nodeSize, -1)
+    if (inside >= oldEnd) return
     const start = inside - after.resolve(inside).textOffset
     const changed = after.nodeAt(start)!
-    const text = wordAt(after, start)
-    const href = addressIn(text, old.attrs.href)
-    if (text === wordAt(before, position) || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
+    const changedEnd = start + changed.nodeSize
+    const word = wordAt(after, start)
+    // Browsers add to the link what an input method composes right after it.
+    const text = word.slice(0, oldEnd - start) + word.slice(oldEnd - start).replace(SENTENCE, '')
     const end = start + text.length
-    tr.removeMark(start, Math.max(end, start + changed.nodeSize), link)
+    const href = addressIn(text, old.attrs.href)
+    const isUnchanged = text === wordAt(before, position) && end >= changedEnd
+    if (isUnchanged || !old.isInSet(changed.marks) || !isAllowedComposerLink(href)) return
+    tr.removeMark(start, Math.max(end, changedEnd), link)
     tr.addMark(start, end, link.create({ ...old.attrs, href }))
   })
 }
@@ -101,5 +110,11 @@ function wordAt(doc: Node, position: number): string {
   const [word] = /^\S*/.exec(linked)!
   const next = doc.resolve(position + linked.length).nodeAfter
   if (word !== linked || !next?.text || next.marks.some(({ type }) => type.name === 'link')) return word
-  return word + /^\S*/.exec(next.text)![0].replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
+  return (
+    word +
+    /^\S*/
+      .exec(next.text)![0]
+      .replace(SENTENCE, '')
+      .replace(/[.,;:!?)\]}>"'“”«»]+$/, '')
+  )
 }
