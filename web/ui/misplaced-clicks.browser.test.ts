@@ -3,9 +3,9 @@ import { ignoreMisplacedClicks } from './misplaced-clicks.ts'
 
 ignoreMisplacedClicks()
 
-const click = (target: Element, clientX: number) => {
+const click = (target: Element, clientX: number, detail = 1) => {
   for (const type of ['mousedown', 'click'])
-    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX }))
+    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail, clientX }))
 }
 
 test('the second click of a slow double click does not hit the dialog that the first one has opened', () => {
@@ -62,4 +62,17 @@ test('a slow double click on a button that makes its row disappear does not hit 
     click(second!, x + 2)
     expect(second!.isConnected, html).toBe(false)
   }
+})
+
+test('a double click on "Show images" does not hide them again', () => {
+  document.body.innerHTML = '<button>Show images</button>'
+  const button = document.querySelector('button')!
+  button.onclick = () => {
+    button.textContent = button.textContent === 'Show images' ? 'Hide images' : 'Show images'
+  }
+  click(button, 900)
+  click(button, 900, 2)
+  expect(button.textContent).toBe('Hide images')
+  click(button, 900)
+  expect(button.textContent).toBe('Show images')
 })

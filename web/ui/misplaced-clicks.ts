@@ -7,10 +7,10 @@ const DOUBLE_CLICK_PX = 20
 const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
 /**
- * Ignores the second click of a double click if the first one has opened or closed a dialog or a menu, or has hidden
- * what was clicked, such as a message that covers the list. It was meant for the same place, but hits what is there
- * now: the "Send" button can be where "Reply" was. On the backdrop, or on the button of a menu, it would close again
- * what has just opened.
+ * Ignores the second click of a double click if the first one has opened or closed a dialog or a menu, has hidden what
+ * was clicked, such as a message that covers the list, or has changed what the button does. It was meant for the same
+ * place, but hits what is there now: the "Send" button can be where "Reply" was. On the backdrop, or on the button of a
+ * menu, it would close again what has just opened.
  */
 export function ignoreMisplacedClicks(): void {
   let lastClick: MouseEvent | undefined
@@ -18,6 +18,8 @@ export function ignoreMisplacedClicks(): void {
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
   let clicked: Element | null = null
+  let clickedButton: HTMLButtonElement | null = null
+  let clickedLabel: string | null = null
   let clickedRowButton: Element | null = null
   let clickedDialog: Element | null = null
   let previousMenu: Element | null = null
@@ -37,7 +39,10 @@ export function ignoreMisplacedClicks(): void {
     const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
     // People who click a third time want to remove or add several.
     const hitsNextRow = pressCount === 2 && clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
-    isMisplaced = isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow)
+    // "Show images" is "Hide images" now.
+    const isReversed =
+      event.detail > 1 && buttonOf(element) === clickedButton && labelOf(clickedButton) !== clickedLabel
+    isMisplaced = isReversed || (isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow))
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
@@ -50,6 +55,8 @@ export function ignoreMisplacedClicks(): void {
     else {
       lastClick = event
       clicked = elementOf(event)
+      clickedButton = buttonOf(clicked)
+      clickedLabel = labelOf(clickedButton)
       clickedRowButton = rowButtonOf(clicked)
       clickedDialog = dialogOf(clicked)
       previousMenu = openMenu()
@@ -65,6 +72,8 @@ export function ignoreMisplacedClicks(): void {
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
+const buttonOf = (element: Element | null) => element?.closest('button') ?? null
+const labelOf = (button: HTMLButtonElement | null) => button && (button.ariaLabel ?? button.textContent)
 const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
