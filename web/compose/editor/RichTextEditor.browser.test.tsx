@@ -67,7 +67,7 @@ test('text, formatting and lists are written as the server stores them, and can 
   await button('Bulleted list').click()
   await userEvent.keyboard('one{Enter}two')
   expect(onChange).toHaveBeenLastCalledWith(
-    '<p><strong>Hello</strong>&nbsp; you</p><ul><li><p style="margin: 0">one</p></li><li><p style="margin: 0">two</p></li></ul>',
+    '<p><strong>Hello</strong>&nbsp; you</p><ul><li>one</li><li>two</li></ul>',
     'Hello  you\n\n- one\n- two',
   )
   expect(await isStoredUnchanged(onChange.mock.lastCall![0])).toBe(true)
@@ -80,11 +80,11 @@ test('typing continues in a list after Tab, also if the item cannot be indented'
   const { text, written } = await open('')
   await text.click()
   await userEvent.keyboard('- {Tab}one{Enter}{Tab}two{Tab}!')
-  expect(written()).toBe('<ul><li><p>one</p><ul><li><p>two!</p></li></ul></li></ul>')
+  expect(written()).toBe('<ul><li>one<ul><li>two!</li></ul></li></ul>')
 })
 
 test('the plain text of a list contains its bullets and numbers', async () => {
-  const list = '<ol start="3"><li><p>row</p><ul><li><p>far</p><p>out</p></li></ul></li><li><p>rest</p></li></ol>'
+  const list = '<ol start="3"><li>row<ul><li><p>far</p><p>out</p></li></ul></li><li>rest</li></ol>'
   const { text, onChange } = await open(`${list}<p>Bye</p>`)
   await text.click()
   await userEvent.keyboard('{Control>}{End}{/Control}!')
@@ -93,7 +93,7 @@ test('the plain text of a list contains its bullets and numbers', async () => {
 
 test('lists and tables are copied without extra lines for programs that only accept plain text', async () => {
   const table = '<table><tr><td>Oar</td><td>12</td></tr><tr><td>Boat</td><td>900</td></tr></table>'
-  const { text } = await open(`<p>Hello</p><ul><li><p>one</p></li><li><p>two</p></li></ul>${table}<p>Bye</p>`)
+  const { text } = await open(`<p>Hello</p><ul><li>one</li><li>two</li></ul>${table}<p>Bye</p>`)
   await text.click()
   await userEvent.keyboard('{Control>}a{/Control}')
   const copied = () => {
@@ -146,7 +146,7 @@ test("sets the direction of right-to-left text, because mail programs don't dete
   await userEvent.keyboard('שלום Anna{Enter}Hello{Enter}')
   await button('Bulleted list').click()
   await userEvent.keyboard('سلام{Enter}one')
-  const list = '<ul dir="rtl"><li><p>سلام</p></li><li><p dir="ltr">one</p></li></ul>'
+  const list = '<ul dir="rtl"><li>سلام</li><li><p dir="ltr">one</p></li></ul>'
   expect(written()).toBe(`<p dir="rtl">שלום Anna</p><p>Hello</p>${list}`)
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
@@ -187,7 +187,7 @@ test('typed and pasted text is not read as Markdown, except for lists that are t
   const link = '<a href="https://tavro.test/">https://tavro.test/</a>'
   expect(written()).toBe(`<p>${pasted}1. May ${link}</p>`)
   await userEvent.keyboard('{Enter}- eggs{Enter}{Enter}15. May{Enter}1. row')
-  expect(written()).toMatch('<ul><li><p>eggs</p></li></ul><p>15. May</p><ol><li><p>row</p></li></ol>')
+  expect(written()).toMatch('<ul><li>eggs</li></ul><p>15. May</p><ol><li>row</li></ol>')
 })
 
 test('each line of pasted text becomes a list item', async () => {
@@ -196,7 +196,7 @@ test('each line of pasted text becomes a list item', async () => {
   paste(text.element(), 'Bring:\neggs\nmilk\nThanks', 'text/plain')
   await userEvent.keyboard('{ArrowUp}{Shift>}{ArrowUp}{/Shift}')
   await button('Bulleted list').click()
-  expect(written()).toBe('<p>Bring:</p><ul><li><p>eggs</p></li><li><p>milk</p></li></ul><p>Thanks</p>')
+  expect(written()).toBe('<p>Bring:</p><ul><li>eggs</li><li>milk</li></ul><p>Thanks</p>')
 })
 
 /** The styles that Chromium and Safari add when copying from a dark page. */
@@ -237,7 +237,7 @@ test('a list that was copied from a web page gets no empty items', async () => {
   const { text, written } = await open('')
   await text.click()
   paste(text.element(), '<ul>\n<li>eggs</li>\n<li>milk</li>\n</ul>', 'text/html', 'eggs\nmilk')
-  expect(written()).toBe('<ul><li><p>eggs</p></li><li><p>milk</p></li></ul>')
+  expect(written()).toBe('<ul><li>eggs</li><li>milk</li></ul>')
 })
 
 test('a pasted web table keeps its formatting, and loads nothing from the web', async () => {
@@ -313,7 +313,7 @@ test.each([
     ]
       .map(wordLine)
       .join('')}<p>Then:</p>${wordLine(['level1', '1.', 'row'])}`,
-    '<p>Bring:</p><ul><li><p>boots</p><ul><li><p>dry ones</p></li></ul></li><li><p>tea</p></li></ul><p>Then:</p><ol><li><p>row</p></li></ol>',
+    '<p>Bring:</p><ul><li>boots<ul><li>dry ones</li></ul></li><li>tea</li></ul><p>Then:</p><ol><li>row</li></ol>',
   ],
   [
     'a contract in Word',
@@ -328,18 +328,18 @@ test.each([
     ]
       .map(wordLine)
       .join(''),
-    '<ol start="3"><li><p>Rent</p><p>3.1 Due</p><p>(a) monthly</p></li><li><p>Boats</p><ol start="3" type="a"><li><p>red</p></li><li><p>blue</p></li></ol><ol start="2" type="i"><li><p>new</p></li></ol></li></ol>',
+    '<ol start="3"><li><p>Rent</p><p>3.1 Due</p><p>(a) monthly</p></li><li>Boats<ol start="3" type="a"><li>red</li><li>blue</li></ol><ol start="2" type="i"><li>new</li></ol></li></ol>',
   ],
   [
     'a lettered list in Google Docs',
     `<ol start="3"><li style="list-style-type:lower-alpha"><p>m<span style="vertical-align:super">2</span></p></li><ol>
     <li style="list-style-type:upper-roman"><p>b</p></li></ol><li style="list-style-type:lower-alpha"><p>c</p></li></ol>`,
-    '<ol start="3" type="a"><li><p>m²</p><ol type="I"><li><p>b</p></li></ol></li><li><p>c</p></li></ol>',
+    '<ol start="3" type="a"><li>m²<ol type="I"><li>b</li></ol></li><li>c</li></ol>',
   ],
   [
     'a numbered list with an empty item in LibreOffice',
     '<ol>\n\t<li value="3"><p>Rent</p>\n\t<li><p>Boats</p>\n\t<li value="9"><font face="Arial"><br></font>\n</ol>',
-    '<ol start="3"><li><p>Rent</p></li><li><p>Boats</p></li></ol><ol start="9"><li><p><br></p></li></ol>',
+    '<ol start="3"><li>Rent</li><li>Boats</li></ol><ol start="9"><li><p><br></p></li></ol>',
   ],
   [
     'Gmail, Thunderbird or LibreOffice',
@@ -375,10 +375,10 @@ test('a table from Excel keeps its colors, bold headers and aligned numbers', as
   )
   const parsed = new DOMParser().parseFromString(written()!, 'text/html')
   const [boat, price, oar] = parsed.querySelectorAll('td')
-  expect(boat!.innerHTML).toBe('<p><span style="color: #ffffff"><strong>Boat</strong></span></p>')
+  expect(boat!.innerHTML).toBe('<span style="color: #ffffff"><strong>Boat</strong></span>')
   expect(boat!.style).toMatchObject({ backgroundColor: 'rgb(68, 114, 196)', borderStyle: 'solid' })
   expect(price!.style).toMatchObject({ textAlign: 'right', borderStyle: 'solid' })
-  expect(oar!.innerHTML).toBe('<p><span style="color: #ffffff">Oar</span></p>')
+  expect(oar!.innerHTML).toBe('<span style="color: #ffffff">Oar</span>')
   expect(oar!.style.backgroundColor).toBe('rgb(0, 0, 128)')
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
@@ -389,7 +389,7 @@ test('the signature of another program looks the same after typing, and after it
     <td style="background-color: #eeeeee"><p style="font-size: 12px; color: #1a1a1a">Tavro <a href="https://a.test/">a</a></p></td></tr></table>`,
   )
   const signature =
-    '<td style="padding: 0 12px 0 0"><p><span style="color: #666666">Mira</span></p></td><td style="background-color: #eeeeee"><p><span style="color: #1a1a1a; font-size: 12px">Tavro </span><a href="https://a.test/"><span style="font-size: 12px">a</span></a></p></td>'
+    '<td style="padding: 0 12px 0 0"><span style="color: #666666">Mira</span></td><td style="background-color: #eeeeee"><span style="color: #1a1a1a; font-size: 12px">Tavro </span><a href="https://a.test/"><span style="font-size: 12px">a</span></a></td>'
   await text.getByText('x').click()
   await userEvent.keyboard('y')
   expect(written()).toContain(signature)
@@ -516,7 +516,7 @@ test('typing continues below a pasted table or image', async () => {
   await userEvent.keyboard('below')
   paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')
   await userEvent.keyboard('more')
-  expect(written()).toMatch(/<p>12<\/p>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/)
+  expect(written()).toMatch(/>12<\/td>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/)
 })
 
 test("an image that is restored after its file was removed says that it won't be sent", async () => {

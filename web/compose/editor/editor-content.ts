@@ -110,9 +110,16 @@ function setDirections(fragment: DocumentFragment): void {
   }
 }
 
-/** Removes the margins that other mail programs add to paragraphs, so that lists and tables look as in the editor. */
+/**
+ * The editor has a paragraph in each item and cell. Other mail programs add margins to it, and lists and tables would be
+ * larger than in the editor.
+ */
 function removeGaps(fragment: DocumentFragment): void {
-  for (const line of fragment.querySelectorAll<HTMLElement>(':is(li, td, th) > p:only-of-type')) line.style.margin = '0'
+  for (const line of fragment.querySelectorAll<HTMLElement>(':is(li, td, th) > p:only-of-type')) {
+    const isPlain = line.attributes.length === 0 && line.lastChild?.nodeName !== 'BR'
+    if (isPlain) line.replaceWith(...line.childNodes)
+    else line.style.margin = '0'
+  }
 }
 
 /** The first or last text or `br` of a line, or the line itself if it is empty. */
