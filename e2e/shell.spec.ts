@@ -140,6 +140,11 @@ test.describe('on a phone', () => {
     await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
     await page.getByRole('dialog').getByRole('button', { name: /^Sent/ }).click()
     await expect(page.getByRole('heading', { name: 'Sent' })).toBeVisible()
+    await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+    // Chromium's own Back button skips entries that are only added after it was pressed.
+    await expect.poll(() => page.evaluate(() => history.state)).toEqual({ covers: 2 })
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'Sent' })).toBeVisible()
     await page.goBack()
     await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
 

@@ -3,7 +3,7 @@ import { isTouchScreen } from '../lib/touch-screen.ts'
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { preloadComponents } from '../ui/LazyComponent.tsx'
-import { useCloseOnBack, useReturnOnBack } from '../ui/use-close-on-back.ts'
+import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { currentScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
@@ -38,10 +38,11 @@ export function MailSection() {
   usePageTitle()
   useRuleWarnings()
   useReturnToInbox(hidden)
-  useCloseOnBack(searching && !hidden, () => applySearch('', {}))
+  useCloseOnBack(searching, () => applySearch('', {}), 'mail')
   useCloseOnBack(
-    open && !hidden,
+    open,
     useMail((mail) => mail.closeReader),
+    'mail',
   )
   useEffect(() => {
     if (open && reader.current) followToReader(reader.current)
@@ -70,10 +71,8 @@ function useReturnToInbox(hidden: boolean): void {
   const folder = useMail((mail) => mail.folder)
   const inbox = useMail((mail) => mail.mailboxes.find(({ role }) => role === 'inbox')?.id)
   const changeFolder = useMail((mail) => mail.changeFolder)
-  useReturnOnBack(hidden || (inbox !== undefined && folder !== inbox), () => {
-    if (hidden) navigation.show('mail')
-    else if (inbox !== undefined) changeFolder(inbox)
-  })
+  useCloseOnBack(inbox !== undefined && folder !== inbox, () => inbox !== undefined && changeFolder(inbox), 'mail')
+  useCloseOnBack(hidden, () => navigation.show('mail'), 'section')
 }
 
 /**

@@ -5,46 +5,47 @@ const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
 
 type Layers = (() => void)[]
 
-/** What is shown instead of the inbox, such as another folder or the calendar. */
-const places: Layers = []
+/**
+ * What is open, and how to close it, from the bottom to the top. Each has its own entry in the browser's history. What is
+ * open in mail stays below another section. Chromium's Back button skips entries that are added after Back was pressed,
+ * without a tap in between, so it would leave Tavro.
+ */
+const layers = {
+  /** Another folder, search results, or a message that covers the list. */
+  mail: [] as Layers,
+  /** The calendar, contacts or files. */
+  section: [] as Layers,
+  /** Parts of a section that cover others, such as a contact. */
+  part: [] as Layers,
+  /** Dialogs, drawers and menus. */
+  dialog: [] as Layers,
+}
 
-/** The open parts of the page that cover others, such as a message that covers the list. The topmost is last. */
-const parts: Layers = []
-
-/** The open dialogs, drawers and menus. They are above the parts of the page. */
-const dialogs: Layers = []
-
-/** Returns all open layers. Each has its own entry in the browser's history. */
-const openLayers = (): Layers => [...places, ...parts, ...dialogs]
+const openLayers = (): Layers => Object.values(layers).flat()
 
 /** Whether this code itself is navigating back. */
 let isGoingBack = false
 
-/** Makes the browser's Back button return to the inbox, once everything above is closed, instead of leaving Tavro. */
-export function useReturnOnBack(isElsewhere: boolean, goToInbox: () => void): void {
-  useLayer(places, isElsewhere, goToInbox, narrowQuery)
-}
-
 /**
- * Makes the browser's Back button close a part of the page that covers another one. This only happens in narrow
- * windows.
+ * Makes the browser's Back button close a part of the page that covers another one, instead of leaving Tavro. This only
+ * happens in narrow windows.
  */
-export function useCloseOnBack(open: boolean, close: () => void): void {
-  useLayer(parts, open, close, narrowQuery)
+export function useCloseOnBack(open: boolean, close: () => void, level: 'mail' | 'section' | 'part' = 'part'): void {
+  useLayer(layers[level], open, close, narrowQuery)
 }
 
 /** Does the same for dialogs, drawers and menus, which also cover the page on tablets. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
-  useLayer(dialogs, open, close, mobile)
+  useLayer(layers.dialog, open, close, mobile)
 }
 
-function useLayer(layers: Layers, open: boolean, onBack: () => void, condition: MediaQueryList): void {
+function useLayer(level: Layers, open: boolean, onBack: () => void, condition: MediaQueryList): void {
   const close = useEffectEvent(onBack)
   useEffect(() => {
     if (!open) return
     const layer = () => close()
     const add = () => {
-      layers.push(layer)
+      level.push(layer)
       pushEntries()
     }
     // A message beside the list covers it when the phone is turned.
@@ -52,12 +53,12 @@ function useLayer(layers: Layers, open: boolean, onBack: () => void, condition: 
     else condition.addEventListener('change', add, { once: true })
     return () => {
       condition.removeEventListener('change', add)
-      if (!layers.includes(layer)) return
-      layers.splice(layers.indexOf(layer), 1)
+      if (!level.includes(layer)) return
+      level.splice(level.indexOf(layer), 1)
       // Delayed, because a layer that replaces this one can use its history entry.
       setTimeout(removeUnusedEntries)
     }
-  }, [layers, open, condition])
+  }, [level, open, condition])
 }
 
 const historyDepth = (): number => history.state?.covers ?? 0

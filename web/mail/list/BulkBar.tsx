@@ -17,7 +17,7 @@ interface BulkBarProps {
 /** The actions for the checked messages. */
 export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
   const mail = useMail()
-  const { actionBusy, bulkProgress, checkedRows, clearChecked, isShown } = mail
+  const { actionBusy, bulkProgress, checkedRows, clearChecked } = mail
   const { trash, archive } = checkedActions(mail, onOrganize, 'bar')
   const [menu, setMenu] = useState<HTMLElement | null>(null)
   useCloseWithView(() => setMenu(null))
@@ -27,7 +27,7 @@ export function BulkBar({ onOrganize, onExport, onCleared }: BulkBarProps) {
     clearChecked()
     onCleared()
   }
-  useCloseOnBack(isShown, () => !actionBusy && clear())
+  useCloseOnBack(true, () => !actionBusy && clear(), 'mail')
   return (
     <div className="bulk-bar" role="group" aria-label="Selected message actions">
       <IconButton name="x" label="Clear selection" disabled={actionBusy} onClick={clear} />
