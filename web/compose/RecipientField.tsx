@@ -94,8 +94,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     const isAccepting = event.key === 'Enter' || (event.key === 'Tab' && !event.shiftKey)
     // While the search is running, half a name must not be submitted with Enter, nor left behind with Tab.
     if (isAccepting && open && !isComplete && options.length === 0 && isSearching) event.preventDefault()
-    const isSeparator = event.key === 'Enter' || event.key === ' '
-    if (isSeparator && highlighted < 0 && caret === shown.length && endsWithAddress(shown)) {
+    if (event.key === 'Enter' && highlighted < 0 && caret === shown.length && endsWithAddress(shown)) {
       event.preventDefault()
       return change(`${shown}, `)
     }
@@ -122,9 +121,11 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
         aria-label={name}
         value={shown}
         readOnly={readOnly}
-        onChange={(event) => {
-          setCaret(event.target.selectionStart ?? event.target.value.length)
-          change(event.target.value)
+        onChange={({ target }) => {
+          // A space separates, too. The keys of Android's keyboards are unknown.
+          const text = target.value === `${shown} ` && endsWithAddress(shown) ? `${shown}, ` : target.value
+          setCaret(text === target.value ? (target.selectionStart ?? text.length) : text.length)
+          change(text)
         }}
         onSelect={(event) => setCaret(event.currentTarget.selectionStart ?? shown.length)}
         onFocus={({ currentTarget }) => {
