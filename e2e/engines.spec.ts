@@ -44,6 +44,13 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Move message')
       await expect.poll(async () => String(await sampleServer.messagesIn(MIRA, 'Travel'))).toContain(subject)
 
+      await page.click('button', 'Manage message tags')
+      await page.type('input', 'Tag name', 'Pond')
+      await page.click('button', 'Create tag')
+      await page.find('button', 'Edit tag Pond')
+      expect(await page.run(findSidewaysScrollers)).toEqual([])
+      await page.click('button', 'Done')
+
       if (name === 'Firefox') {
         await page.click('button', 'Search options')
         await typeDateOver(page, 'Search start date')
