@@ -478,6 +478,15 @@ test('a word that is cut and pasted keeps the space before it', async () => {
   expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>see</p>', '<p>see this</p>'])
 })
 
+test('an image below the text of a cell stays below it', async () => {
+  const cell = (html: string) => `<table><tr><td>${html}</td></tr></table><p>x</p>`
+  const logo = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, written } = await open(cell(`<p>Mira</p>${logo}`), { images: [picture('a')] })
+  await text.getByText('x').click()
+  await userEvent.keyboard('y')
+  expect(written()).toContain(`<p>Mira</p>${logo}</td>`)
+})
+
 test('an image that was cut can be pasted again', async () => {
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="" width="120"><p>y</p>'
   const { text, onChange } = await open(html, { images: [picture('a')] })

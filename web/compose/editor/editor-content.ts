@@ -117,7 +117,9 @@ function setDirections(fragment: DocumentFragment): void {
 function removeGaps(fragment: DocumentFragment): void {
   for (const line of fragment.querySelectorAll<HTMLElement>(':is(li, td, th) > p:only-of-type')) {
     const isPlain = line.attributes.length === 0 && line.lastChild?.nodeName !== 'BR'
-    if (isPlain) line.replaceWith(...line.childNodes)
+    // Without the paragraph, the text and the image would be on the same line.
+    const isNextToImage = line.matches('img + p, :has(+ img)')
+    if (isPlain && !isNextToImage) line.replaceWith(...line.childNodes)
     else line.style.margin = '0'
   }
 }
