@@ -613,6 +613,8 @@ describe.each(servers)('$name', (server) => {
     const repeat = { mode: 'daily', interval: 1, count: 3 }
     const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat }
     await save(draft(server, { ...times, attendees, notifyParticipants: true }))
+    const [first] = await occurrences(day, 1)
+    await save(edited(await open(first!), { title: 'Long walk', notifyParticipants: true }))
     const sent = mail.sent().length
     const view = await open((await occurrences(day, 1))[0]!, scope)
     await save(edited(view, { status: 'cancelled', notifyParticipants: true }))

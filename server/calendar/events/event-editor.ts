@@ -281,7 +281,7 @@ export class EventEditor {
     const prepared = options.sendSchedulingMessages
       ? await this.#guests.prepareRemoval(leaving, base, snapshot)
       : snapshot
-    const isCanceled = this.#isCanceled({ ...base, ...patch })
+    const isCanceled = this.#isCanceled({ ...base, ...change })
     const withoutGuests = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined
     const removed = isCanceled ? { ...base, ...patch, participants: base.participants } : withoutGuests
     return this.#update(action, base, change, { snapshot: prepared, options, removed, isCanceled })
@@ -373,7 +373,9 @@ export class EventEditor {
       recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
     })
     const remindedOccurrence = 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined
-    const isCanceled = kind === 'save' && this.#isCanceled({ ...occurrence, ...fields, isOrigin: base.isOrigin })
+    // A changed occurrence is read with the rule and the exceptions of its series.
+    const { recurrenceRule: _, recurrenceOverrides: __, ...single } = occurrence
+    const isCanceled = kind === 'save' && this.#isCanceled({ ...single, ...fields, isOrigin: base.isOrigin })
     // Stalwart notifies only guests without a response about a new exception. So it is first created without changes.
     const isFirstChange =
       kind === 'save' && !before && !isCanceled && calendars.isStalwart && options.sendSchedulingMessages === true
