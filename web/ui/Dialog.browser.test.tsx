@@ -106,6 +106,7 @@ test('a dialog that asks whether to discard changes stays open when Back is pres
     </Dialog>,
   )
   // What Chromium on Android does itself on the second press, without a key event.
+  dialog()!.dispatchEvent(new Event('cancel'))
   dialog()!.close()
   await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
   expect(ask).toHaveBeenCalledOnce()

@@ -44,7 +44,8 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
     // File fields inside the dialog also send "cancel" when no file was chosen.
     if (event.target !== event.currentTarget) return
     event.preventDefault()
-    close()
+    // Otherwise, the browser closes the dialog anyway.
+    if (event.cancelable) close()
   }
   const onNativeClose = ({ currentTarget: dialog }: SyntheticEvent<HTMLDialogElement>) => {
     if (dialog.open || !isShown.current) return
