@@ -606,9 +606,10 @@ describe.each(servers)('$name', (server) => {
   })
 
   test.runIf(isStalwart).each([
-    ['an event', 'series', '2037-05-04', 'STATUS:CANCELLED'],
-    ['one occurrence', 'occurrence', '2037-06-01', 'RECURRENCE-ID'],
-  ])('guests receive a cancellation when %s gets that status', async (_, scope, day, property) => {
+    ['an event', 'series', '2037-05-04', 'METHOD:CANCEL[^]*STATUS:CANCELLED'],
+    // Some mail programs show only the text.
+    ['one occurrence', 'occurrence', '2037-06-01', '1 June 2037 at 10:00[^]*METHOD:CANCEL[^]*RECURRENCE-ID'],
+  ])('guests receive a cancellation when %s gets that status', async (_, scope, day, content) => {
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
     const repeat = { mode: 'daily', interval: 1, count: 3 }
     const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat }
@@ -620,7 +621,7 @@ describe.each(servers)('$name', (server) => {
     await save(edited(view, { status: 'cancelled', notifyParticipants: true }))
     const messages = mail.sent().slice(sent)
     expect(messages).toMatchObject([{ to: [ben.login] }])
-    expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:CANCEL[^]*${property}`))
+    expect(String(messages[0]!.source)).toMatch(new RegExp(content))
   })
 
   test.runIf(isStalwart)('names the guest to whom no invitation can be sent', async () => {

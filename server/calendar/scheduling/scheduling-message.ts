@@ -11,7 +11,7 @@ import { multipart, render, textEntity } from '../../mime/write.ts'
 import { writeHeader } from '../../mime/write-headers.ts'
 import { schedulingFile } from '../conversion/calendar-file.ts'
 import { address } from '../entries/guest-address.ts'
-import { changeZone } from '../local-time.ts'
+import { changeZone, localTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
 
@@ -149,6 +149,17 @@ function withTimesInUtc({ start, timeZone, recurrenceId, ...event }: JsonObject)
   }
 }
 
+/**
+ * The time of one occurrence, for people whose mail program doesn't show the calendar file. Otherwise, they would think
+ * that the message is about the whole series.
+ */
+function occurrenceText({ recurrenceId, start, timeZone, showWithoutTime }: JsonObject): string {
+  if (!recurrenceId) return ''
+  const isTimed = showWithoutTime !== true
+  const time = localTime(start).toLocaleString('en-GB', { dateStyle: 'full', ...(isTimed && { timeStyle: 'short' }) })
+  return isTimed && timeZone ? `${time} (${timeZone})\n` : `${time}\n`
+}
+
 function renderMessage(
   { method, to, outcome, event }: MessageContent,
   { name, email }: SenderIdentity,
@@ -160,7 +171,7 @@ function renderMessage(
   // In UTC, a series would be an hour off after the clocks change.
   const entry = isSeries ? shared : withTimesInUtc(shared)
   const texts = [
-    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n`),
+    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${occurrenceText(event)}`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
   ]
   const { headers, body } = multipart('alternative', texts, `=_${crypto.randomUUID()}`)
