@@ -75,4 +75,10 @@ test('a double click on "Show images" does not hide them again', () => {
   expect(button.textContent).toBe('Hide images')
   click(button, 900)
   expect(button.textContent).toBe('Show images')
+
+  document.body.innerHTML = '<details><summary>Earlier today</summary></details>'
+  const details = document.querySelector('details')!
+  click(details.firstElementChild!, 900)
+  click(details.firstElementChild!, 900, 2)
+  expect(details.open).toBe(true)
 })

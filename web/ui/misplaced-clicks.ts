@@ -18,8 +18,8 @@ export function ignoreMisplacedClicks(): void {
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
   let clicked: Element | null = null
-  let clickedButton: HTMLButtonElement | null = null
-  let clickedLabel: string | null = null
+  let clickedControl: Element | null = null
+  let clickedState = ''
   let clickedRowButton: Element | null = null
   let clickedDialog: Element | null = null
   let previousMenu: Element | null = null
@@ -39,9 +39,9 @@ export function ignoreMisplacedClicks(): void {
     const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
     // People who click a third time want to remove or add several.
     const hitsNextRow = pressCount === 2 && clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
-    // "Show images" is "Hide images" now.
+    // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
     const isReversed =
-      event.detail > 1 && buttonOf(element) === clickedButton && labelOf(clickedButton) !== clickedLabel
+      event.detail > 1 && controlOf(element) === clickedControl && stateOf(clickedControl) !== clickedState
     isMisplaced = isReversed || (isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow))
     // The first field of the new dialog keeps the focus.
     if (isMisplaced) stop(event)
@@ -55,8 +55,8 @@ export function ignoreMisplacedClicks(): void {
     else {
       lastClick = event
       clicked = elementOf(event)
-      clickedButton = buttonOf(clicked)
-      clickedLabel = labelOf(clickedButton)
+      clickedControl = controlOf(clicked)
+      clickedState = stateOf(clickedControl)
       clickedRowButton = rowButtonOf(clicked)
       clickedDialog = dialogOf(clicked)
       previousMenu = openMenu()
@@ -72,10 +72,16 @@ export function ignoreMisplacedClicks(): void {
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
-const buttonOf = (element: Element | null) => element?.closest('button') ?? null
-const labelOf = (button: HTMLButtonElement | null) => button && (button.ariaLabel ?? button.textContent)
+const controlOf = (element: Element | null) => element?.closest('button, summary') ?? null
 const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
+
+/** Changes when the button or summary gets another meaning. */
+function stateOf(control: Element | null): string {
+  if (!control) return ''
+  const { ariaLabel, ariaExpanded, ariaPressed, textContent } = control
+  return [ariaLabel ?? textContent, ariaExpanded, ariaPressed, control.closest('details')?.open].join()
+}
 
 function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
   if (!click) return false
