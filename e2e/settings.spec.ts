@@ -115,6 +115,8 @@ test('on a phone, the settings start with their sections, and Escape returns to 
   await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
   const panel = await openSection(page, 'Reading')
   await expect(panel.getByRole('heading', { name: 'Reading' })).toBeVisible()
+  // For the drawer, the settings and the section. Back buttons skip entries that are only added after they were pressed.
+  await expect.poll(() => page.evaluate(() => history.state)).toEqual({ covers: 3 })
   await page.keyboard.press('Escape')
   await expect(panel).toBeHidden()
 

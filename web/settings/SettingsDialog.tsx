@@ -15,6 +15,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { SettingsBlock } from '../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../ui/SettingsRow.tsx'
+import { useCloseLayerOnBack } from '../ui/use-close-on-back.ts'
 import type { WorkspaceStyle } from '../ui/workspace-styles.ts'
 import { accountSources } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
@@ -103,6 +104,8 @@ export function SettingsDialog(props: SettingsDialogProps) {
     if (isPanelOpen && window.innerWidth <= TWO_STEP_MAX_WIDTH) setPanelOpen(false)
     else onClose()
   }
+  // The list and the section have an entry in the browser's history each.
+  useCloseLayerOnBack(isPanelOpen && window.innerWidth <= TWO_STEP_MAX_WIDTH, () => setPanelOpen(false))
 
   const panels: Record<SectionKey, ReactNode> = {
     account: account?.panel ?? <SampleAccountSettings onSignIn={props.onSignIn} />,
