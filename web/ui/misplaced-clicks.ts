@@ -6,6 +6,17 @@ const DOUBLE_CLICK_PX = 20
 /** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
 const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
+/** What was clicked, and what was open at that time. */
+interface Click {
+  event: MouseEvent
+  element: Element | null
+  control: Element | null
+  controlState: string
+  rowButton: Element | null
+  dialog: Element | null
+  menu: Element | null
+}
+
 /**
  * Ignores the second click of a double click if the first one has opened or closed a dialog or a menu, has hidden what
  * was clicked, such as a message that covers the list, or has changed what the button does. It was meant for the same
@@ -13,61 +24,65 @@ const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminde
  * menu, it would close again what has just opened.
  */
 export function ignoreMisplacedClicks(): void {
-  let lastClick: MouseEvent | undefined
+  let last: Click | undefined
   let lastPress: MouseEvent | undefined
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
-  let clicked: Element | null = null
-  let clickedControl: Element | null = null
-  let clickedState = ''
-  let clickedRowButton: Element | null = null
-  let clickedDialog: Element | null = null
-  let previousMenu: Element | null = null
-  let isMisplaced = false
+  let isIgnored = false
 
   const stop = (event: MouseEvent) => {
     event.preventDefault()
     event.stopPropagation()
   }
   const press = (event: MouseEvent) => {
-    const element = elementOf(event)
-    const isSecond = event.detail > 1 || isSlowDoubleClick(lastClick, event)
     pressCount = isSlowDoubleClick(lastPress, event) ? pressCount + 1 : 1
     lastPress = event
-    const hasChangedLayer = dialogOf(element) !== clickedDialog || openMenu() !== previousMenu || isHidden(clicked)
-    // The dialog may have become smaller, so that its buttons were where the backdrop is now.
-    const isOnBackdrop = element instanceof HTMLDialogElement && element !== clicked
-    // People who click a third time want to remove or add several.
-    const hitsNextRow = pressCount === 2 && clickedRowButton?.isConnected === false && rowButtonOf(element) !== null
-    // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
-    const isReversed =
-      event.detail > 1 && controlOf(element) === clickedControl && stateOf(clickedControl) !== clickedState
-    isMisplaced = isReversed || (isSecond && (hasChangedLayer || isOnBackdrop || hitsNextRow))
+    isIgnored = last !== undefined && isMisplaced(last, event, pressCount)
     // The first field of the new dialog keeps the focus.
-    if (isMisplaced) stop(event)
+    if (isIgnored) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
-    else if (event.detail > 1 && element !== clicked) event.preventDefault()
+    else if (event.detail > 1 && elementOf(event) !== last?.element) event.preventDefault()
   }
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
     if (isByKeyboard) return
-    if (isMisplaced) stop(event)
-    else {
-      lastClick = event
-      clicked = elementOf(event)
-      clickedControl = controlOf(clicked)
-      clickedState = stateOf(clickedControl)
-      clickedRowButton = rowButtonOf(clicked)
-      clickedDialog = dialogOf(clicked)
-      previousMenu = openMenu()
-    }
+    if (isIgnored) stop(event)
+    else last = clickOf(event)
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
-    isMisplaced = false
+    isIgnored = false
   }
 
   // Earlier than all other listeners.
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
+}
+
+function clickOf(event: MouseEvent): Click {
+  const element = elementOf(event)
+  const control = controlOf(element)
+  return {
+    event,
+    element,
+    control,
+    controlState: stateOf(control),
+    rowButton: rowButtonOf(element),
+    dialog: dialogOf(element),
+    menu: openMenu(),
+  }
+}
+
+function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolean {
+  const element = elementOf(press)
+  const isDoubleClick = press.detail > 1
+  // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
+  if (isDoubleClick && controlOf(element) === last.control && stateOf(last.control) !== last.controlState) return true
+  if (!isDoubleClick && !isSlowDoubleClick(last.event, press)) return false
+  // People who click a third time want to remove or add several.
+  const hitsNextRow = pressCount === 2 && last.rowButton?.isConnected === false && rowButtonOf(element) !== null
+  // The dialog may have become smaller, so that its buttons were where the backdrop is now.
+  const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
+  const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
+  return hitsNextRow || isOnBackdrop || hasChangedLayer
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
