@@ -474,6 +474,13 @@ test.describe('on a phone', () => {
     await page.locator('.message-row').first().tap()
     await expect(page.locator('.reader-scroll')).toBeFocused()
     await expect(page.locator('.reader-scroll:focus-visible')).toHaveCount(0)
+
+    await page.getByLabel(/^Quick reply to/).tap()
+    await page.keyboard.type('Yes')
+    await page.goBack()
+    await page.locator('.message-row').first().tap()
+    await expect(page.locator('.reader-scroll')).toBeFocused()
+    await expect(page.locator('.reader-scroll:focus-visible')).toHaveCount(0)
   })
 
   test('the buttons of an error leave enough space for its text', async ({ page }) => {

@@ -1,3 +1,4 @@
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
 import { FOCUSABLE } from '../ui/focusable.ts'
 
@@ -54,8 +55,9 @@ export function followToReader(reader: HTMLElement): void {
   const hiddenElement = activeElement?.checkVisibility() ? undefined : activeElement
   const isFocusLost = activeElement === document.body || hiddenElement !== undefined
   if (!isFocusLost || document.querySelector(SELECTED_ROW)?.checkVisibility() !== false) return
-  // Otherwise, Chrome shows an outline around the message if the tapped row already had the focus.
-  focusReader(reader, { focusVisible: hiddenElement?.matches(':focus-visible') })
+  // Otherwise, Chrome shows an outline around the message if the tapped row already had the focus. On phones, typing a
+  // search or a reply isn't a sign that somebody uses the keyboard for everything.
+  focusReader(reader, { focusVisible: !isTouchScreen() && hiddenElement?.matches(':focus-visible') })
 }
 
 /**
