@@ -20,7 +20,7 @@ interface ReminderAlertPanelProps {
    * Changes when the event was changed elsewhere. The reminder is loaded again, because a change of the old version
    * would be rejected.
    */
-  version?: number
+  version?: number | object
   disabled?: boolean
   onBusy(busy: boolean): void
   /** Called after the reminder was dismissed or snoozed. */

@@ -5,12 +5,15 @@ import { broadcastReminder, type DueReminder, reminderKey } from '../../api/remi
 import { startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
 import { localTimeZone } from '../../lib/local-date-time.ts'
+import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useTopModal } from '../../ui/use-top-modal.ts'
 import type { ConnectionNotifier } from './connection-notifier.ts'
 import { reminderDetail } from './watch-calendar-reminders.ts'
 import './due-reminders.css'
+
+const REFRESH_INTERVAL_MS = 60_000
 
 interface Card extends DueReminder {
   /** The notifier of the reminder's mailbox. */
@@ -43,19 +46,24 @@ function DueReminderCard({ notice, about, notifier }: Card) {
     close()
     notifier.openNotice(notice)
   }
-  const closeIfDone = useEffectEvent(async (signal: AbortSignal) => {
-    const { item } = await reminderDetail(notice, { connection: session, signal })
-    if (!item) close()
+  const refresh = useEffectEvent(async (signal: AbortSignal) => {
+    const detail = await reminderDetail(notice, { connection: session, signal })
+    if (!detail.item) close()
+    else if (reuseIfEqual(about, detail) !== about) broadcastReminder({ due: { notice, about: detail } })
   })
   useEffect(() => {
     const controller = new AbortController()
     const { signal } = controller
-    const check = () => void closeIfDone(signal).catch(() => {})
+    const check = () => void refresh(signal).catch(() => {})
     // The card is mounted again when a dialog opens or closes. Its task may have been completed there.
     check()
-    // The reminder may have been dismissed on another device.
+    // On another device, the reminder may have been dismissed, or the event moved.
     window.addEventListener('focus', check, { signal })
-    return () => controller.abort()
+    const timer = setInterval(check, REFRESH_INTERVAL_MS)
+    return () => {
+      controller.abort()
+      clearInterval(timer)
+    }
   }, [])
   return (
     <article className="due-reminder">
@@ -69,7 +77,7 @@ function DueReminderCard({ notice, about, notifier }: Card) {
         </button>
         <IconButton name="x" label={`Close reminder: ${title}`} onClick={close} />
       </header>
-      <ReminderAlertPanel source={source} target={notice} zone={zone} onBusy={() => {}} />
+      <ReminderAlertPanel source={source} target={notice} zone={zone} version={about} onBusy={() => {}} />
     </article>
   )
 }

@@ -7,7 +7,10 @@ import { Modal } from '../../ui/Modal.tsx'
 import { ConnectionNotifier } from './connection-notifier.ts'
 import { DueReminders } from './DueReminders.tsx'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
 
 /** Signs in somebody who sees Anna's calendar. */
 function notifierOf(scope: string): ConnectionNotifier {
@@ -17,8 +20,12 @@ function notifierOf(scope: string): ConnectionNotifier {
   return notifier
 }
 
-const item = { title: 'Flight', start: '2032-05-04T10:00:00', due: '', timeZone: null }
-const about = { kind: 'task', item } as unknown as DueReminder['about']
+function taskWith(title: string): DueReminder['about'] {
+  const item = { title, start: '2032-05-04T10:00:00', due: '', timeZone: null }
+  return { kind: 'task', item } as unknown as DueReminder['about']
+}
+
+const about = taskWith('Flight')
 const notice = {
   kind: 'calendar' as const,
   accountId: 'anna',
@@ -28,9 +35,13 @@ const notice = {
   alertId: '1',
 }
 
-beforeEach(() => {
-  vi.stubGlobal('fetch', async () => Response.json({ ...about, active: true, canChange: true }))
-})
+/** Responds with the current version of the task. */
+function serve(task: DueReminder['about']): void {
+  const options = { active: true, canChange: true }
+  vi.stubGlobal('fetch', async (url: string) => Response.json(url.includes('alert-detail') ? task : options))
+}
+
+beforeEach(() => serve(about))
 
 test('shows a reminder once if the owner of a shared calendar is signed in as well', async () => {
   const page = await render(<DueReminders signedIn={['ben', 'anna'].map(notifierOf)} />)
@@ -44,13 +55,24 @@ test('shows a reminder once if the owner of a shared calendar is signed in as we
 
 test('shows only the latest of several reminders of an event', async () => {
   const page = await render(<DueReminders signedIn={[notifierOf('anna')]} />)
-  const titles = ['In an hour', 'In 15 minutes']
-  for (const title of titles)
-    broadcastReminder({
-      due: { notice: { ...notice, scope: 'anna', alertId: title }, about: { ...about, item: { ...item, title } } },
-    } as { due: DueReminder })
+  serve(taskWith('In 15 minutes'))
+  for (const title of ['In an hour', 'In 15 minutes'])
+    broadcastReminder({ due: { notice: { ...notice, scope: 'anna', alertId: title }, about: taskWith(title) } })
   await expect.element(page.getByText('In 15 minutes')).toBeVisible()
   expect(page.getByRole('article').elements()).toHaveLength(1)
+})
+
+test('updates a reminder when its task has changed on another device, and closes it when it no longer exists', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  const page = await render(<DueReminders signedIn={[notifierOf('anna')]} />)
+  broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
+  await expect.element(page.getByText('Flight')).toBeVisible()
+  serve(taskWith('Train'))
+  vi.advanceTimersByTime(60_000)
+  await expect.element(page.getByText('Train')).toBeVisible()
+  serve({ item: null } as unknown as DueReminder['about'])
+  vi.advanceTimersByTime(60_000)
+  await expect.element(page.getByRole('article')).not.toBeInTheDocument()
 })
 
 /** A page with a dialog that closes when the user has chosen something there. */
