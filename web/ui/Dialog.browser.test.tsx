@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { enableBackdropClose } from './backdrop-close.ts'
 import { Dialog } from './Dialog.tsx'
+import { Modal } from './Modal.tsx'
 
 const confirmMock = vi.fn()
 
@@ -110,6 +111,20 @@ test('a dialog that asks whether to discard changes stays open when Back is pres
   dialog()!.close()
   await expect.poll(() => dialog()!.matches(':modal')).toBe(true)
   expect(ask).toHaveBeenCalledOnce()
+})
+
+test('Back leaves a page that is a dialog and cannot be closed', async () => {
+  await render(
+    <Modal className="dialog" labelledBy="title">
+      <h1 id="title">Sign in</h1>
+    </Modal>,
+  )
+  const cancel = vi.fn()
+  dialog()!.addEventListener('cancel', cancel)
+  // Without its key event, Escape is the same to Chromium as Back on Android.
+  window.addEventListener('keydown', (event) => event.stopImmediatePropagation(), { capture: true, once: true })
+  await userEvent.keyboard('{Escape}')
+  expect(cancel).not.toHaveBeenCalled()
 })
 
 test('a click on the backdrop closes the dialog, dragging out of the dialog does not', async () => {

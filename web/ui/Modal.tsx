@@ -71,6 +71,8 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
       role={role}
       aria-labelledby={labelledBy}
       aria-busy={busy}
+      // Otherwise, Chromium on Android asks the sign-in page to close when Back is pressed, and never leaves it.
+      closedby={onClose ? undefined : 'none'}
       tabIndex={-1}
       onCancel={cancel}
       onClose={onNativeClose}
