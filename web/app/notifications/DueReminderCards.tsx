@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useMemo } from 'react'
+import { type FocusEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { calendarSource } from '../../api/calendar-source.ts'
 import { broadcastReminder, type DueReminder, reminderKey } from '../../api/reminder-notices.ts'
@@ -26,17 +26,42 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
     // The dialog that contains the cards may just have been closed. They are rendered again outside of it.
     if (element?.isConnected) element.showPopover()
   }
+  const previousFocus = useRef<HTMLElement>(null)
+  const onFocusChange = ({ type, currentTarget, relatedTarget: other }: FocusEvent) => {
+    if (other instanceof HTMLElement && !currentTarget.contains(other))
+      previousFocus.current = type === 'focus' ? other : null
+  }
+  /** Somebody who was writing goes on typing, which would press the buttons of the page or the dialog. */
+  const returnFocus = (card: HTMLElement) => {
+    const { activeElement } = document
+    // Browsers remove the focus from buttons that are disabled.
+    const hasFocus = card.contains(activeElement) || activeElement === document.body
+    if (hasFocus) previousFocus.current?.focus({ preventScroll: true })
+  }
   return createPortal(
-    <aside ref={show} popover="manual" className="due-reminders" aria-label="Reminders">
+    <aside
+      ref={show}
+      popover="manual"
+      className="due-reminders"
+      aria-label="Reminders"
+      onFocus={onFocusChange}
+      onBlur={onFocusChange}
+    >
       {cards.map((card) => (
-        <DueReminderCard key={card.notice.scope + reminderKey(card.notice)} {...card} />
+        <DueReminderCard key={card.notice.scope + reminderKey(card.notice)} {...card} onRemove={returnFocus} />
       ))}
     </aside>,
     useTopModal(),
   )
 }
 
-function DueReminderCard({ notice, about, notifier }: Card) {
+interface DueReminderCardProps extends Card {
+  /** Called right before the card is removed from the page. */
+  onRemove(card: HTMLElement): void
+}
+
+function DueReminderCard({ notice, about, notifier, onRemove }: DueReminderCardProps) {
+  const element = useRef<HTMLElement>(null)
   const session = useStore(notifier, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
   const zone = localTimeZone()
@@ -65,8 +90,13 @@ function DueReminderCard({ notice, about, notifier }: Card) {
       clearInterval(timer)
     }
   }, [])
+  const remove = useEffectEvent(onRemove)
+  useLayoutEffect(() => {
+    const card = element.current!
+    return () => remove(card)
+  }, [])
   return (
-    <article className="due-reminder">
+    <article ref={element} className="due-reminder">
       <header>
         <div role="alert">
           <strong dir="auto">{title}</strong>

@@ -100,3 +100,23 @@ test('keeps a reminder when the dialog below it closes', async () => {
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('article')).toBeVisible()
 })
+
+test('returns the focus to the text that somebody is writing', async () => {
+  const page = await render(
+    <>
+      <Modal labelledBy="" className="">
+        <textarea />
+        <button type="button">Send</button>
+      </Modal>
+      <DueReminders signedIn={[notifierOf('anna')]} />
+    </>,
+  )
+  const text = page.getByRole('textbox')
+  for (const name of ['Close reminder: Flight', 'Dismiss reminder']) {
+    await text.click()
+    broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
+    await page.getByRole('button', { name }).click()
+    await expect.element(page.getByRole('article')).not.toBeInTheDocument()
+    await expect.element(text).toHaveFocus()
+  }
+})
