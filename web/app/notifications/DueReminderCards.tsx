@@ -4,7 +4,9 @@ import { calendarSource } from '../../api/calendar-source.ts'
 import { broadcastReminder, type DueReminder, reminderKey } from '../../api/reminder-notices.ts'
 import { startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
+import { pageEnvironment } from '../../lib/environment.ts'
 import { localTimeZone } from '../../lib/local-date-time.ts'
+import { pollWhileVisible } from '../../lib/poll-while-visible.ts'
 import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -83,11 +85,10 @@ function DueReminderCard({ notice, about, notifier, onRemove }: DueReminderCardP
     // The card is mounted again when a dialog opens or closes. Its task may have been completed there.
     check()
     // On another device, the reminder may have been dismissed, or the event moved.
-    window.addEventListener('focus', check, { signal })
-    const timer = setInterval(check, REFRESH_INTERVAL_MS)
+    const stopPolling = pollWhileVisible(pageEnvironment, REFRESH_INTERVAL_MS, check)
     return () => {
       controller.abort()
-      clearInterval(timer)
+      stopPolling()
     }
   }, [])
   const remove = useEffectEvent(onRemove)

@@ -63,7 +63,7 @@ test('shows only the latest of several reminders of an event', async () => {
 })
 
 test('updates a reminder when its task has changed on another device, and closes it when it no longer exists', async () => {
-  vi.useFakeTimers({ toFake: ['setInterval'] })
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   const page = await render(<DueReminders signedIn={[notifierOf('anna')]} />)
   broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
   await expect.element(page.getByText('Flight')).toBeVisible()
