@@ -89,6 +89,8 @@ const FLAGS = {
  */
 export function replyActions({
   message,
+  selected,
+  checkedRows,
   live,
   replyEnabled,
   organizationEnabled,
@@ -97,10 +99,13 @@ export function replyActions({
   const allowed = (replyEnabled || !live) && message !== undefined && !message.isDraft
   const blocked = allowed ? undefined : replyBlocked(message, organizationEnabled)
   const shared = { group: 'communicate', allowed, blocked } as const
+  // The buttons next to "Forward" change all checked messages, and only one would be sent.
+  const hasOthers = checkedRows.some(({ id }) => id !== selected)
+  const single = hasOthers ? { allowed: false, blocked: 'Clear the selection to forward the open message.' } : {}
   return {
     reply: { ...shared, id: 'reply', label: 'Reply', icon: 'reply', key: 'R', run: () => respond('reply') },
     'reply-all': { ...shared, id: 'reply-all', label: 'Reply all', icon: 'users', run: () => respond('reply-all') },
-    forward: { ...shared, id: 'forward', label: 'Forward', icon: 'forward', run: () => respond('forward') },
+    forward: { ...shared, ...single, id: 'forward', label: 'Forward', icon: 'forward', run: () => respond('forward') },
   }
 }
 
