@@ -240,6 +240,17 @@ test('a typed time is accepted for a scheduled message and for an automatic repl
   await expect(page.getByText('Automatic reply settings saved.')).toBeVisible()
 })
 
+test('a form in a low window does not scroll the page behind it', async ({ page }) => {
+  await page.setViewportSize({ width: 390, height: 290 })
+  await button(page, 'Compose new message').click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Subject').hover()
+  await dialog.evaluate((element) => element.scrollTo({ top: element.scrollHeight, behavior: 'instant' }))
+  await page.mouse.wheel(0, 200)
+  await page.waitForTimeout(300)
+  expect(await page.evaluate(() => scrollY)).toBe(0)
+})
+
 test.describe('on a phone in Portugal', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 360, height: 640 }, locale: 'pt-PT' })
 
