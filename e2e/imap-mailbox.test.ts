@@ -116,6 +116,14 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isInstalled }) 
     expect(await mailbox.search(at('Grün & Co'), { and: [] })).toEqual([...uids!.values()])
   })
 
+  test('renames a folder while its subfolder is open', async () => {
+    const { delimiter } = (await mailbox.list()).folders[0]!
+    for (const path of ['Invoices', `Invoices${delimiter}2026`]) await mailbox.createFolder(at(path))
+    await mailbox.select(at(`Invoices${delimiter}2026`))
+    await mailbox.renameFolder(at('Invoices'), at('Receipts'))
+    expect(await status(at(`Receipts${delimiter}2026`))).toMatchObject({ messages: 0 })
+  })
+
   test('moves the remaining messages and loses none while another program moves some of them', async () => {
     for (const folder of ['Kept', 'Elsewhere']) await mailbox.createFolder(at(folder))
     await other.append('INBOX', ['first', 'second', 'third'].map(message))

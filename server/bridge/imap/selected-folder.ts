@@ -230,12 +230,14 @@ export class SelectedFolder {
   }
 
   /**
-   * Closes a folder. CLOSE deletes all messages with the flag \Deleted, even if another program has set it, unless the
-   * folder was opened read-only.
+   * Closes a folder, or a subfolder of it: Courier renames neither while they are open. CLOSE deletes all messages with
+   * the flag \Deleted, even if another program has set it, unless the folder was opened read-only.
    */
   async deselect(path: string): Promise<void> {
-    if (this.#selection?.path !== path) return
-    await this.select(path, { readOnly: true })
+    const selected = this.#selection?.path
+    const delimiter = this.#client.namespace?.delimiter ?? ''
+    if (selected === undefined || !(selected + delimiter).startsWith(path + delimiter)) return
+    await this.select(selected, { readOnly: true })
     this.#selection = undefined
     await this.#client.mailboxClose()
   }
