@@ -31,3 +31,10 @@ test('somebody who has closed a notice with the mouse goes on writing, instead o
   await userEvent.keyboard(' Ben')
   await expect.element(text).toHaveValue('Hello Ben')
 })
+
+test('a removed control leaves the focus to the one before it, not to the first one of the dialog', async () => {
+  const page = await render(<Reply />)
+  ;(page.getByRole('button').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('combobox')).toHaveFocus()
+})

@@ -47,7 +47,8 @@ function isText(target: EventTarget | null): target is HTMLElement {
 }
 
 function nearestControl({ nextSibling, previousSibling, target }: MutationRecord, root: Element): HTMLElement | null {
-  const candidates = [nextSibling, previousSibling]
+  const candidates = [nextSibling]
+  for (let sibling = previousSibling; sibling; sibling = sibling.previousSibling) candidates.push(sibling)
   for (let ancestor: Node | null = target; ancestor && ancestor !== root.parentNode; ancestor = ancestor.parentNode)
     candidates.push(ancestor)
   for (const candidate of candidates) {
