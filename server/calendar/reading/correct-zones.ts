@@ -7,7 +7,7 @@ import { mapWithYields } from '../../lib/yield-to-event-loop.ts'
 import { mayHaveElapsedDays, withElapsedDuration } from '../conversion/elapsed-duration.ts'
 import type { resolveTzid } from '../conversion/file-zones.ts'
 import { mayHaveLostTimes, withLostTimes } from '../conversion/lost-times.ts'
-import { tzidOf } from '../entries/file-form.ts'
+import { parametersOf, tzidOf } from '../entries/file-form.ts'
 import { withRealDates } from '../recurrence/listed-dates.ts'
 import type { DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
@@ -37,11 +37,20 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
     if (!doubtful.has(entry)) return entry
     const stored = withRealDates({ ...entry, ...formOf(entry) })
     const { iCalendar } = stored
+    if (isDayInFile(stored)) return { ...entry, showWithoutTime: true }
     const timed = withLostTimes(entry, stored)
     return mayHaveLostZone(timed) ? withZoneOfFile(timed, iCalendar) : withElapsedDuration(timed, iCalendar)
   })
   // Last, because it has to read the whole files of entries whose zone is still unknown.
   return withDefinedZones(calendars, zoned)
+}
+
+/**
+ * Whether an event that seems to have a time is all-day in its file. When a meeting becomes all-day, Stalwart keeps
+ * "SHOW-WITHOUT-TIME:FALSE" from the first invitation in the copies of its guests.
+ */
+function isDayInFile(event: JsonObject): boolean {
+  return event['@type'] !== 'Task' && !event.timeZone && parametersOf(event, 'start').value === 'DATE'
 }
 
 /**

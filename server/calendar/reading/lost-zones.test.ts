@@ -199,3 +199,13 @@ test('occurrences keep their time if KDE has excluded one and the mail server co
   }
   expect(inZoneOfSeries(later, moved, moved)).toEqual(later)
 })
+
+test("a guest's copy of a meeting that became all-day is all-day, too", async () => {
+  const { calendars } = mail.account(anna.login)
+  // Stalwart keeps "SHOW-WITHOUT-TIME:FALSE" from the first invitation.
+  const days = { start: '2032-07-20T00:00:00', duration: 'P1D', showWithoutTime: false }
+  const iCalendar = { name: 'vevent', convertedProperties: { start: { parameters: { value: 'DATE' } } } }
+  const content = { '@type': 'Event', uid: 'excursion', title: 'Excursion', ...days, iCalendar }
+  calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content, isOrigin: false })
+  expect(await eventsTitled('Excursion')).toMatchObject([{ showWithoutTime: true }])
+})
