@@ -39,6 +39,9 @@ export function signatureHtmlToText(html: string): string {
     link.append(linkAddress(link.textContent, link.getAttribute('href')!))
   for (const cell of fragment.querySelectorAll('td, th')) cell.append('\t')
   for (const line of fragment.querySelectorAll(LINES)) line.append('\n')
+  // The text before a list inside an item or cell may have no element of its own.
+  for (const list of fragment.querySelectorAll(':is(li, td, th) > :is(ul, ol)'))
+    if (list.previousSibling && !list.previousElementSibling?.matches(LINES)) list.before('\n')
   return collapseBlankLines(fragment.textContent)
 }
 

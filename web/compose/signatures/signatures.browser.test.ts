@@ -31,6 +31,7 @@ test.each([
     '<table><tbody><tr><td>a</td><td>b</td></tr></tbody></table>',
     'a\tb',
   ],
+  ['<ul><li>a<ul><li>b</li></ul></li></ul>', '<ul><li>a<ul><li>b</li></ul></li></ul>', 'a\nb'],
   ['<a href="https://tavro.test/">site</a>', '<a href="https://tavro.test/">site</a>', 'site (https://tavro.test/)'],
   [image(picture()), '', ''],
 ])('normalizes the signature %s', (html, normalized, text) => {
