@@ -2,6 +2,7 @@ import { X509Certificate } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { ImapMailbox } from '../server/bridge/imap/imap-mailbox.ts'
+import { flagsFromKeyword } from '../server/bridge/keywords.ts'
 import type { MailEndpoint } from '../server/config-types.ts'
 import { imapServers } from './backend.ts'
 import { testsCourier } from './courier.ts'
@@ -114,6 +115,15 @@ describe.each(imapServers)('a mailbox at $name', ({ name, start, isInstalled }) 
     expect(await subjects('INBOX')).toEqual(['one'])
     expect(remaining?.flags).toContain('\\Deleted')
     expect(await mailbox.search(at('Grün & Co'), { and: [] })).toEqual([...uids!.values()])
+  })
+
+  test('finds messages by tags with long names', async () => {
+    const flags = flagsFromKeyword('tavro-paid-and-checked-196bd903-5e5a-4f3a-b486-25af280ee470')
+    const [uid] = (await mailbox.search('INBOX', { and: [] })) as [number]
+    await mailbox.store('INBOX', [uid], { add: flags.slice(0, 1) })
+    const search = { or: flags.map((flag) => ({ flag, set: true })) }
+    expect(await mailbox.search('INBOX', search)).toEqual([uid])
+    if (mailbox.capabilities.has('SORT')) expect(await mailbox.sort('INBOX', search)).toEqual([uid])
   })
 
   test('renames a folder while its subfolder is open', async () => {

@@ -24,8 +24,11 @@ test.each(['00000000-0000-4000-8000-000000000000', 'ffffffff-ffff-4fff-bfff-ffff
     const keywords = ['work', 'orders-and-shipping-cost'].map((name) => `tavro-${name}-${uuid}`)
     const flags = keywords.map((keyword) => flagFromKeyword(keyword)!)
     expect(flags[0]).toBe(keywords[0])
-    expect(flags[1]).toHaveLength(50)
+    // Courier rejects "~".
+    expect(flags[1]).toMatch(/^[\w.-]{50}$/)
     expect(Object.keys(keywordsFromFlags(flags))).toEqual(keywords)
+    // Earlier versions have stored it.
+    expect(keywordsFromFlags([flags[1]!.replace('.', '~')])).toEqual({ [keywords[1]!]: true })
   },
 )
 

@@ -21,7 +21,7 @@ const ATOM = /^[!#$&'+-Z[^-z|}~]{1,255}$/
 const MAX_FLAG_LENGTH = 50
 /** The keyword of a user's tag ends in a UUID. If it is too long, the flag contains the UUID in base 36. */
 const TAG_KEYWORD = /^tavro-([\w-]+)-([\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12})$/
-const SHORTENED_TAG = /^([\w-]+)~([\da-z]{25})$/
+const SHORTENED_TAG = /^([\w-]+)[.~]([\da-z]{25})$/
 
 /** Returns the keywords for the flags of a message. Flags of the server itself are left out. */
 export function keywordsFromFlags(flags: Iterable<string>): Record<string, true> {
@@ -38,18 +38,21 @@ export function flagFromKeyword(keyword: string): string | undefined {
   return Object.hasOwn(FLAG_SPELLINGS, keyword) ? FLAG_SPELLINGS[keyword] : shortenTag(keyword)
 }
 
-/** Returns all flags that may store a keyword. Older messages may have the long form if the server accepted it. */
+/**
+ * Returns all flags that may store a keyword. Older messages may have a "~", which Courier rejects, or the long form if
+ * the server accepted it.
+ */
 export function flagsFromKeyword(keyword: string): string[] {
   const flag = flagFromKeyword(keyword)
   if (flag === undefined) return []
-  return shortenTag(keyword) === keyword ? [flag] : [flag, keyword]
+  return shortenTag(keyword) === keyword ? [flag] : [flag, shortenTag(keyword, '~'), keyword]
 }
 
-function shortenTag(keyword: string): string {
+function shortenTag(keyword: string, separator = '.'): string {
   const [, name, uuid] = TAG_KEYWORD.exec(keyword) ?? []
   if (!uuid || keyword.length <= MAX_FLAG_LENGTH) return keyword
   const number = BigInt(`0x${uuid.replaceAll('-', '')}`)
-  return `${name}~${number.toString(36).padStart(25, '0')}`
+  return `${name}${separator}${number.toString(36).padStart(25, '0')}`
 }
 
 function expandTag(flag: string): string {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse } from 'imapflow'
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
 import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
@@ -34,7 +35,7 @@ import { type SearchResult, searchOlder, toSearchResult, type UidRange } from '.
 import { Pipeline } from './pipeline.ts'
 import { ResponseLimit } from './response-limit.ts'
 import { type Group, recordRefusal, retryInSmallerGroups } from './retry-in-smaller-groups.ts'
-import { type SearchNode, searchKeys, withoutUids } from './search-node.ts'
+import { type SearchNode, searchKeys, withoutTildes, withoutUids } from './search-node.ts'
 import { type ImapFlowExecutor, SelectedFolder } from './selected-folder.ts'
 import type { ServerQuirks } from './server-quirks.ts'
 import { MAX_LITERAL_SIZE } from './sign-in.ts'
@@ -129,7 +130,11 @@ export class ImapSession {
     return outcomes as PromiseSettledResult<unknown>[]
   }
 
-  async search(path: string, node: SearchNode): Promise<number[]> {
+  search(path: string, node: SearchNode): Promise<number[]> {
+    return this.#retryWithoutTildes(node, (accepted) => this.#searchAll(path, accepted))
+  }
+
+  async #searchAll(path: string, node: SearchNode): Promise<number[]> {
     const newest = await this.#searchFresh(path, () => this.#search(node)).catch(async (error) => {
       const simpler = isRefusal(error) ? withoutUids(node) : undefined
       if (!simpler) throw error
@@ -141,7 +146,21 @@ export class ImapSession {
     return sortAscending(await searchOlder(newest, searchRanges))
   }
 
-  async sort(path: string, node: SearchNode): Promise<number[]> {
+  sort(path: string, node: SearchNode): Promise<number[]> {
+    return this.#retryWithoutTildes(node, (accepted) => this.#sortAll(path, accepted))
+  }
+
+  async #retryWithoutTildes<T>(node: SearchNode, search: (node: SearchNode) => Promise<T>): Promise<T> {
+    try {
+      return await search(node)
+    } catch (error) {
+      const accepted = withoutTildes(node)
+      if (!isRefusal(error) || isDeepStrictEqual(accepted, node)) throw error
+      return search(accepted)
+    }
+  }
+
+  async #sortAll(path: string, node: SearchNode): Promise<number[]> {
     const { charset, keys } = searchKeys(node)
     // Once UTF-8 folder names are enabled, Courier accepts no other charset.
     const supportedCharset = this.#client.enabled.has('UTF8=ACCEPT') ? 'UTF-8' : charset

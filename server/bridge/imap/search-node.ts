@@ -45,6 +45,15 @@ export function withoutUids(node: SearchNode): { node: SearchNode; matches: (uid
   }
 }
 
+/** Returns the search without flags that contain "~", for servers that reject them and so have none. */
+export function withoutTildes(node: SearchNode): SearchNode {
+  const simplify = (terms: SearchNode[]) =>
+    terms.filter((term) => !('flag' in term && term.flag.includes('~'))).map(withoutTildes)
+  if ('and' in node) return { and: simplify(node.and) }
+  if ('or' in node) return { or: simplify(node.or) }
+  return 'not' in node ? { not: withoutTildes(node.not) } : node
+}
+
 /** Returns the keys of an IMAP search, and the charset of their text. */
 export function searchKeys(node: SearchNode): { charset: 'UTF-8' | 'US-ASCII'; keys: ImapAttribute[] } {
   const keys = keysOf(node)
