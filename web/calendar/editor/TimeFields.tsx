@@ -28,7 +28,7 @@ export function TimeFields({ form: { values, change }, zone }: TimeFieldsProps) 
         checked={allDay}
         onChange={({ target }) => {
           if (target.checked) timesOfDay.current = { start, end }
-          change(withAllDay(values, target.checked, timesOfDay.current))
+          change(withAllDay(values, target.checked, zone, timesOfDay.current))
         }}
       />
       <div className="field-pair">

@@ -1,6 +1,6 @@
 import { addDays, type CalendarSlot, dateOf, isoDateTime, midnight } from '../../lib/calendar-dates.ts'
 
-type Times = CalendarSlot & { allDay: boolean }
+type Times = CalendarSlot & { allDay: boolean; timeZone?: string }
 
 /**
  * Whether the time zone is UTC. Many programs store single events in UTC, whatever time zone they were created in. So
@@ -18,13 +18,19 @@ export function convertToZone(time: string, timeZone: string | null, zone: strin
 
 /**
  * Switches an event between all-day and timed. All-day events end at midnight after their last day. A timed event gets
- * back the times of day in `previousTimes`, on its current dates.
+ * back the times of day in `previousTimes`, on its current dates. An event that was stored as all-day has none, and also
+ * gets a time zone: otherwise, its guests in other places would see another time.
  */
-export function withAllDay({ start, end }: CalendarSlot, allDay: boolean, previousTimes?: CalendarSlot): Times {
+export function withAllDay(
+  { start, end }: CalendarSlot,
+  allDay: boolean,
+  zone: string,
+  previousTimes?: CalendarSlot,
+): Times {
   const [first, last] = [dateOf(start), dateOf(end)]
   if (allDay) return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
-  if (!previousTimes) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00` }
-  const days = withAllDay(previousTimes, true)
+  if (!previousTimes) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00`, timeZone: zone }
+  const days = withAllDay(previousTimes, true, zone)
   return {
     allDay,
     start: shiftTime(previousTimes.start, days.start, start),
