@@ -119,7 +119,10 @@ export class Composer extends Store<ComposerState> {
   editor: RichTextHandle | null = null
   /** The fields of the message, while they are mounted. */
   readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
-  /** Where to place the caret when the body has been mounted. */
+  /**
+   * Where to place the caret when the body has been mounted: after this number of characters or, if it is negative, at
+   * the end of a block of the formatted text. -1 is the last block.
+   */
   caret: number | null = null
   /**
    * The account that the message was moved from. Its copy of the text is deleted once the message has opened in this

@@ -13,8 +13,8 @@ import './editor.css'
 
 export interface RichTextHandle {
   ready: boolean
-  /** `characters` is the position of the caret in the text. */
-  focus(characters?: number): void
+  /** The caret is placed as described for `Composer.caret`. */
+  focus(caret?: number): void
   insertText(text: string): void
   /** Returns false if nothing was inserted. */
   insertHtml(html: string, images?: readonly ComposerAttachment[], atCaptured?: boolean): boolean
@@ -168,7 +168,7 @@ function handleOf(
     get ready() {
       return editor?.ready === true
     },
-    focus: (characters = 0) => editor?.focus(characters),
+    focus: (caret = 0) => editor?.focus(caret),
     insertText: (text) => editor?.insertText(text),
     insertHtml: (html, images, atCaptured) => editor?.insertHtml(html, images, atCaptured) ?? false,
     captureImagePosition: () => editor?.captureImagePosition(),

@@ -112,11 +112,9 @@ export class MessageEditor {
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
-  /** Focuses the text, with the caret after the given number of characters. */
-  focus(characters: number): void {
-    const { doc } = this.framework.state
-    const selection = Selection.near(doc.resolve(Math.min(characters + 1, doc.content.size)))
-    this.framework.commands.focus(characters ? selection.from : 'start')
+  /** Focuses the text. The caret is placed as described for `Composer.caret`. */
+  focus(caret: number): void {
+    this.framework.commands.focus(caret ? this.#selectionAt(caret).from : 'start')
   }
 
   /** Focuses the text again at the last caret position. */
@@ -234,6 +232,14 @@ export class MessageEditor {
   #addImages(images: readonly ComposerAttachment[]): void {
     const merged = new Map([...this.#images, ...images].map((image) => [composerImageKey(image), image]))
     if (images.length) this.setImages([...merged.values()])
+  }
+
+  #selectionAt(caret: number): Selection {
+    const { doc } = this.framework.state
+    if (caret > 0) return Selection.near(doc.resolve(Math.min(caret + 1, doc.content.size)))
+    const [, ...blocksBelow] = doc.children.slice(caret)
+    const sizeBelow = blocksBelow.reduce((size, { nodeSize }) => size + nodeSize, 0)
+    return Selection.near(doc.resolve(doc.content.size - sizeBelow), -1)
   }
 
   #caret(): number {

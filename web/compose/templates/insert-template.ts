@@ -33,11 +33,9 @@ function insertIntoText(composer: Composer, text: string, { body, html }: Filled
   const formatted = (part: string) => (part ? textToHtml(part) : '')
   const textToCaret = `${before}${body}\n\n`
   if (html !== undefined) {
-    const start = formatted(before)
-    // The position in the formatted editor that is about to open, where the text before the template is a paragraph of
-    // its own.
-    composer.caret = (start && `${before}\n\n`).length + body.length
-    composer.edit({ body: textToCaret + after, html: start + html + formatted(after) })
+    const paragraphsBelow = after ? after.split('\n\n').length : 0
+    composer.caret = -1 - paragraphsBelow
+    composer.edit({ body: textToCaret + after, html: formatted(before) + html + formatted(after) })
     return
   }
   composer.edit({ body: textToCaret + after })
