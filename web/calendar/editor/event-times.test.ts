@@ -8,7 +8,7 @@ const slot = (start: string, end: string) => ({ start: `2033-05-${start}:00`, en
 test('all-day events end at midnight after their last day, and become timed in the morning of the time zone', () => {
   const days = withAllDay(slot('04T14:00', '04T15:00'), true, zone)
   expect(days).toEqual({ allDay: true, ...slot('04T00:00', '05T00:00') })
-  expect(withAllDay(days, false, zone)).toEqual({ allDay: false, timeZone: zone, ...slot('04T09:00', '05T10:00') })
+  expect(withAllDay(days, false, zone)).toEqual({ allDay: false, timeZone: zone, ...slot('04T09:00', '04T10:00') })
   expect(withAllDay(slot('04T22:00', '06T02:00'), true, zone)).toMatchObject(slot('04T00:00', '06T00:00'))
 })
 

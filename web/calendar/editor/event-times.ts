@@ -18,8 +18,8 @@ export function convertToZone(time: string, timeZone: string | null, zone: strin
 
 /**
  * Switches an event between all-day and timed. All-day events end at midnight after their last day. A timed event gets
- * back the times of day in `previousTimes`, on its current dates. An event that was stored as all-day has none, and also
- * gets a time zone: otherwise, its guests in other places would see another time.
+ * back the times of day in `previousTimes`, on its current dates. An event that was stored as all-day has none. It ends
+ * on its last day, and gets a time zone, because its guests in other places would see another time without one.
  */
 export function withAllDay(
   { start, end }: CalendarSlot,
@@ -29,7 +29,8 @@ export function withAllDay(
 ): Times {
   const [first, last] = [dateOf(start), dateOf(end)]
   if (allDay) return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
-  if (!previousTimes) return { allDay, start: `${first}T09:00:00`, end: `${last}T10:00:00`, timeZone: zone }
+  if (!previousTimes)
+    return { allDay, start: `${first}T09:00:00`, end: `${addDays(last, -1)}T10:00:00`, timeZone: zone }
   const days = withAllDay(previousTimes, true, zone)
   return {
     allDay,
