@@ -36,7 +36,8 @@ export function ignoreMisplacedKeys(): void {
   }
 
   const input = ({ target, timeStamp }: Event) => {
-    if (last?.key === 'Enter' && target instanceof HTMLInputElement) last = { target, timeStamp }
+    const isEnterDown = last?.key === 'Enter' && [...ENTER_KEYS].some((code) => pressedKeys.has(code))
+    if (isEnterDown && target instanceof HTMLInputElement) last = { target, timeStamp }
   }
 
   const change = (event: Event) => {
