@@ -14,11 +14,13 @@ function Reply() {
         <option>Ben</option>
       </select>
       <p>This message was sent to another address.</p>
-      {hasNotice && (
-        <button type="button" onClick={() => setNotice(false)}>
-          Keep current
-        </button>
-      )}
+      <div>
+        {hasNotice && (
+          <button type="button" onClick={() => setNotice(false)}>
+            Keep current
+          </button>
+        )}
+      </div>
     </Modal>
   )
 }

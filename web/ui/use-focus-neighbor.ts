@@ -46,15 +46,23 @@ function isText(target: EventTarget | null): target is HTMLElement {
   return target instanceof HTMLElement && target.matches('input, textarea, [contenteditable="true"]')
 }
 
-function nearestControl({ nextSibling, previousSibling, target }: MutationRecord, root: Element): HTMLElement | null {
-  const candidates = [nextSibling]
-  for (let sibling = previousSibling; sibling; sibling = sibling.previousSibling) candidates.push(sibling)
-  for (let ancestor: Node | null = target; ancestor && ancestor !== root.parentNode; ancestor = ancestor.parentNode)
-    candidates.push(ancestor)
-  for (const candidate of candidates) {
+function nearestControl(removal: MutationRecord, root: Element): HTMLElement | null {
+  for (const candidate of nodesAround(removal, root)) {
     if (!(candidate instanceof HTMLElement) || !candidate.isConnected) continue
     const control = focusableIn(candidate)
     if (control) return control
   }
   return null
+}
+
+function* nodesAround({ nextSibling, previousSibling, target }: MutationRecord, root: Element) {
+  yield nextSibling
+  yield* withPrecedingSiblings(previousSibling)
+  for (let ancestor: Node | null = target; ancestor && ancestor !== root; ancestor = ancestor.parentNode)
+    yield* withPrecedingSiblings(ancestor)
+  yield root
+}
+
+function* withPrecedingSiblings(node: Node | null) {
+  for (let each = node; each; each = each.previousSibling) yield each
 }
