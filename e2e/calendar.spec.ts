@@ -239,6 +239,7 @@ test('the focus moves to the next event after one was deleted', async ({ page })
 })
 
 test('the mail section shows the next event, even one that was added by another client', async ({ page, mail }) => {
+  await page.clock.install()
   const open = (section: string) => page.getByRole('button', { name: section, exact: true }).click()
   const reader = page.getByLabel('Reading pane')
   await open('Mail')
@@ -260,9 +261,12 @@ test('the mail section shows the next event, even one that was added by another 
   await open('Calendar')
   const start = new Date(Date.now() + 120_000).toISOString().slice(0, 19)
   const call = { title: 'Right away', start, timeZone: 'Etc/UTC', duration: 'PT1H', calendarIds }
-  await phone.call('CalendarEvent/set', { create: { call } })
+  const { created } = await phone.call<{ created: { call: { id: string } } }>('CalendarEvent/set', { create: { call } })
   await open('Mail')
   await expect(reader).toContainText('Right away')
+  await phone.call('CalendarEvent/set', { update: { [created.call.id]: { title: 'Renamed' } } })
+  await page.clock.runFor(60_000)
+  await expect(reader).toContainText('Renamed')
   // Other tests need them.
   const create = Object.fromEntries(samples.map(({ id, isOrigin: _, ...event }) => [id, event]))
   await phone.call('CalendarEvent/set', { create })

@@ -5,6 +5,7 @@ import type { MailSource } from '../../../api/source.ts'
 import { isCalendarVisible } from '../../../events/calendar-rights.ts'
 import { eventStatusLabel, eventTiming } from '../../../lib/event-timing.ts'
 import { localTimeZone } from '../../../lib/local-date-time.ts'
+import { pollWhileVisible } from '../../../lib/poll-while-visible.ts'
 import { loadTemporal } from '../../../lib/temporal.ts'
 import { useSource, useWorkspace } from '../../../workspace/use-workspace.ts'
 import { useMail } from '../../use-mail.ts'
@@ -45,12 +46,11 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
   const events = calendar && cachedEvents.get(calendar)
   const [failed, setFailed] = useState(false)
   const [, update] = useReducer((times: number) => times + 1, 0)
-  const loadKey = localDateTimeString(now).slice(0, failed ? 16 : 13)
   const isMailShown = useMail((mail) => mail.isShown)
   const { environment } = useWorkspace()
-  const [returns, countReturn] = useReducer((times: number) => times + 1, 0)
-  useEffect(() => environment.onReturn(countReturn), [environment])
-  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads each hour, each minute after an error, and when the user returns to the page, as the calendar may have changed elsewhere
+  const [reloads, reload] = useReducer((times: number) => times + 1, 0)
+  useEffect(() => pollWhileVisible(environment, MINUTE, reload), [environment])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads regularly, as an event may have been added or moved elsewhere
   useEffect(() => {
     if (!calendar || !accountId || !isMailShown) return
     const load = new AbortController()
@@ -69,7 +69,7 @@ export function useNextCalendarEvent(now: Date): NextEvent | null | undefined | 
       cancel()
       load.abort()
     }
-  }, [calendar, accountId, loadKey, isMailShown, returns])
+  }, [calendar, accountId, isMailShown, reloads])
   if (!accountId) return null
   if (!events && failed) return 'unknown'
   return events && (events.find(({ start, allDayEnd }) => (allDayEnd ?? start) > now) ?? null)
