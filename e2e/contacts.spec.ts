@@ -99,6 +99,14 @@ test('adds any number of people to a new group, however long that takes', async 
   await expect(editor.getByRole('heading', { name: 'Members (64)' })).toBeVisible()
 })
 
+test('the focus stays at the list when the selection ends', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Select contacts' }).click()
+  const list = page.getByRole('region', { name: 'Contact list' })
+  await list.getByRole('button', { name: 'Done' }).press('Enter')
+  await expect(list.locator('.contact-row:focus')).toBeVisible()
+})
+
 test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')

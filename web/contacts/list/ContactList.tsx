@@ -27,8 +27,10 @@ export function ContactList() {
   const { view, books, selection } = useStore(contacts, (state) => state)
   const { rows, total } = useStore(contacts.list, (state) => state)
   const book = books.find(({ id }) => id === view.bookId)?.name
+  const pane = useRef<HTMLElement>(null)
+  useFocusNeighbor(pane)
   return (
-    <section className="panel contact-list-pane" aria-label="Contact list">
+    <section ref={pane} className="panel contact-list-pane" aria-label="Contact list">
       <header className="list-header">
         <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
         <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
@@ -71,7 +73,6 @@ function ContactRows() {
     loadingMore,
     loadMore: list.loadMore,
   })
-  useFocusNeighbor(scroller)
   useRestoreRowFocus(scroller, open?.id)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
   const selectedIds = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
