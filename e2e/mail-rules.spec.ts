@@ -57,6 +57,8 @@ test('a rule moves the next message, and activating another rule set must be con
     await rules.getByLabel('Condition 1 value').fill(word)
     await rules.getByLabel('Action 1', { exact: true }).selectOption('Move to folder')
     await rules.getByLabel('Action 1 destination').selectOption('Pond')
+    // Another computer saves one at the same time.
+    mail.account(anna).saveScript({ name: `${name} elsewhere`, source: Buffer.from('keep;') })
     await rules.getByRole('button', { name: 'Save rule set' }).click()
     await expect(rules.getByText('Rule set saved, inactive.')).toBeVisible()
     await rules.getByRole('button', { name: 'Activate rule set' }).click()

@@ -105,7 +105,9 @@ export function useRuleSets(source: RuleMembers) {
     if (!set) return
     setStatus('')
     await run(async (signal) => {
-      const action = pending ?? ruleSetAction(kind, set, confirmed)
+      // A new rule set can be saved even if others have been changed on another computer.
+      const latest = kind === 'create' && !pending ? { ...set, revision: (await source.load(signal)).revision } : set
+      const action = pending ?? ruleSetAction(kind, latest, confirmed)
       const changed = await attempt.send(action, source.save)
       setList(changed)
       show(null)
