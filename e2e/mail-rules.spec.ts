@@ -124,6 +124,8 @@ test('senders get one automatic reply until its text changes', async ({ page }) 
   const replyCount = () => mail.sent().filter(({ from }) => from === cleo).length
   const save = async (message: string) => {
     await replies.getByLabel('Automatic reply message').fill(message)
+    // Another computer saves rules at the same time.
+    mail.account(cleo).saveScript({ name: `Rules until ${message}`, source: Buffer.from('keep;') })
     await replies.getByRole('button', { name: 'Save changes' }).click()
     await expect(replies.getByText('Automatic reply settings saved.')).toBeVisible()
   }

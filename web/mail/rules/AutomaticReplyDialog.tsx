@@ -17,7 +17,15 @@ import { Form } from '../../ui/Form.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { type FormState, useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { EMPTY_REPLY, keepsFormatting, pausesRules, type ReplyForm, replyAction, replyFormOf } from './reply-form.ts'
+import {
+  EMPTY_REPLY,
+  isSameReply,
+  keepsFormatting,
+  pausesRules,
+  type ReplyForm,
+  replyAction,
+  replyFormOf,
+} from './reply-form.ts'
 import './automatic-replies.css'
 
 interface AutomaticReplyDialogProps {
@@ -69,8 +77,11 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
     setStatus('')
     form.keepEditing()
     run(
-      async () => {
-        const action = pending ?? replyAction(settings, form.values, pauseConfirmed, timeZone)
+      async (signal) => {
+        // Rules that were changed on another computer meanwhile don't matter, unless they are active now.
+        const latest = pending ? settings : await source.load(signal)
+        const base = isSameReply(latest, settings) ? latest : settings
+        const action = pending ?? replyAction(base, form.values, pauseConfirmed, timeZone)
         showSettings(await attempt.send(action, source.save))
         setStatus('Automatic reply settings saved.')
       },

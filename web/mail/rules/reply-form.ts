@@ -45,6 +45,12 @@ export function pausesRules({ active }: AutomaticReplySettings, { isEnabled }: R
   return isEnabled && active !== null && active.name !== 'vacation'
 }
 
+/** Whether the reply and the active script are the same in both. */
+export function isSameReply(one: AutomaticReplySettings, other: AutomaticReplySettings): boolean {
+  const [first, second] = [one, other].map(({ value, active }) => JSON.stringify([value, active?.id]))
+  return first === second
+}
+
 /** Returns the request that saves the form. Throws an error if the input is invalid. */
 export function replyAction(
   settings: AutomaticReplySettings,
