@@ -81,6 +81,12 @@ test('a rule moves the next message, and activating another rule set must be con
   await expect(rules.getByText('Rule set activated.')).toBeVisible()
   expect([deliver(anna, 'Two newts'), deliver(anna, 'Four frogs')]).toEqual([['Pond'], ['Inbox']])
 
+  await rules.getByLabel('Rule-set name').fill('Ducks')
+  mail.account(anna).saveScript({ name: 'Elsewhere', source: Buffer.from('keep;') })
+  await rules.getByLabel('Apply these changes immediately').check()
+  await rules.getByRole('button', { name: 'Save rule set' }).click()
+  await expect(rules.getByText('Rule set saved.')).toBeVisible()
+
   // What must be ticked to save active rules is in sight next to the button, however many rules there are.
   for (let count = 0; count < 3; count++) await rules.getByRole('button', { name: 'Add rule' }).click()
   await rules.getByLabel('Rule-set name').fill('Toads')

@@ -81,6 +81,13 @@ export function useRuleSets(source: RuleMembers) {
     return ruleSetEditOf(script)
   }
 
+  /** Rule sets can be saved even if others have been changed on another computer. */
+  const latestRevision = async ({ id, revision }: RuleSetEdit, signal: AbortSignal) => {
+    const latest = await source.load(signal)
+    const [before, now] = [list, latest].map((each) => each?.items.find((item) => item.id === id))
+    return JSON.stringify(before) === JSON.stringify(now) ? latest.revision : revision
+  }
+
   /** Closes the open rule set, unless a change is pending or the user wants to keep unsaved edits. */
   const leave = (proceed: () => void) => {
     if (busy) return
@@ -105,9 +112,9 @@ export function useRuleSets(source: RuleMembers) {
     if (!set) return
     setStatus('')
     await run(async (signal) => {
-      // A new rule set can be saved even if others have been changed on another computer.
-      const latest = kind === 'create' && !pending ? { ...set, revision: (await source.load(signal)).revision } : set
-      const action = pending ?? ruleSetAction(kind, latest, confirmed)
+      const isEdit = kind === 'create' || kind === 'update'
+      const revision = isEdit && !pending ? await latestRevision(set, signal) : set.revision
+      const action = pending ?? ruleSetAction(kind, { ...set, revision }, confirmed)
       const changed = await attempt.send(action, source.save)
       setList(changed)
       show(null)
