@@ -85,3 +85,16 @@ test('creates a template in the settings and inserts it into a message, with fie
   await expect.poll(() => text.innerText()).toMatch(/^Prices:\n\s\sone\s{4}five\n\nDear .*see you Bye\s*$/s)
   await tavro.close()
 })
+
+test.describe('on a phone', () => {
+  test.use({ hasSessionDirectory: true, viewport: { width: 390, height: 844 } })
+
+  test('an error is not cut off if the templates cannot be loaded', async ({ page, tavro }) => {
+    await page.route('**/assets/TemplatesDialog*', (route) => route.abort())
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await page.getByRole('button', { name: 'Compose new message' }).click()
+    await page.getByRole('button', { name: 'Templates' }).click({ timeout: 10_000 })
+    await expect(page.getByRole('button', { name: 'Try again' })).toBeInViewport({ ratio: 1 })
+  })
+})
