@@ -87,7 +87,7 @@ test('creates a template in the settings and inserts it into a message, with fie
 })
 
 test.describe('on a phone', () => {
-  test.use({ hasSessionDirectory: true, viewport: { width: 390, height: 844 } })
+  test.use({ hasSessionDirectory: true, viewport: { width: 360, height: 640 } })
 
   test('an error is not cut off if the templates cannot be loaded', async ({ page, tavro }) => {
     await page.route('**/assets/TemplatesDialog*', (route) => route.abort())
