@@ -46,11 +46,11 @@ export async function correctZones(calendars: CalendarsJmap, entries: JsonObject
 }
 
 /**
- * Whether an event that seems to have a time is all-day in its file. When a meeting becomes all-day, Stalwart keeps
- * "SHOW-WITHOUT-TIME:FALSE" from the first invitation in the copies of its guests.
+ * Whether an entry that seems to have a time is all-day in its file. Stalwart keeps "SHOW-WITHOUT-TIME:FALSE" when
+ * another program removes the time, and in the copies of guests when a meeting becomes all-day.
  */
-function isDayInFile(event: JsonObject): boolean {
-  return event['@type'] !== 'Task' && !event.timeZone && parametersOf(event, 'start').value === 'DATE'
+function isDayInFile(entry: JsonObject): boolean {
+  return !entry.timeZone && parametersOf(entry, entry.start ? 'start' : 'due').value === 'DATE'
 }
 
 /**

@@ -200,12 +200,15 @@ test('occurrences keep their time if KDE has excluded one and the mail server co
   expect(inZoneOfSeries(later, moved, moved)).toEqual(later)
 })
 
-test("a guest's copy of a meeting that became all-day is all-day, too", async () => {
+test.each([
+  ['Event', 'start'],
+  ['Task', 'due'],
+])('an entry of the type %s is all-day if another program has removed its time', async (type, time) => {
   const { calendars } = mail.account(anna.login)
-  // Stalwart keeps "SHOW-WITHOUT-TIME:FALSE" from the first invitation.
-  const days = { start: '2032-07-20T00:00:00', duration: 'P1D', showWithoutTime: false }
-  const iCalendar = { name: 'vevent', convertedProperties: { start: { parameters: { value: 'DATE' } } } }
-  const content = { '@type': 'Event', uid: 'excursion', title: 'Excursion', ...days, iCalendar }
-  calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content, isOrigin: false })
-  expect(await eventsTitled('Excursion')).toMatchObject([{ showWithoutTime: true }])
+  // Stalwart keeps "SHOW-WITHOUT-TIME:FALSE" from the earlier file.
+  const members = { '@type': type, uid: `Day of ${type}`, [time]: '2032-07-20T00:00:00', showWithoutTime: false }
+  const iCalendar = { name: `v${type}`, convertedProperties: { [time]: { parameters: { value: 'DATE' } } } }
+  const { id } = calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content: { ...members, iCalendar } })
+  const { list } = await reader.readEvents([id])
+  expect(list).toMatchObject([{ showWithoutTime: true }])
 })
