@@ -6,11 +6,13 @@ import { Workspace } from '../workspace/workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { testMessage } from './test-mail.ts'
+import { keepFocus } from './workspace-focus.ts'
 
 const mail = {
   isShown: true,
   readerExpanded: false,
   actionBusy: false,
+  checkedRows: [],
   searchInput: { current: null },
   readerScroll: { current: null },
   navigate: vi.fn(),
@@ -104,4 +106,18 @@ test('F6 moves through the visible panes and restores the focus in each', () => 
   expect(focusedTexts).toEqual(['Inbox', 'One', 'Inbox'])
   press('F6', { shiftKey: true })
   expect(document.activeElement?.textContent).toBe('One')
+})
+
+test('the focus moves to the message above after the last one is removed in the reader', async () => {
+  const [row, reader] = [document.querySelector('li')!, document.querySelector('.reader-pane')!]
+  row.insertAdjacentHTML('beforebegin', '<li class="message-row" tabindex="0">Above</li>')
+  reader.innerHTML = '<button>Trash</button>'
+  reader.removeAttribute('hidden')
+  const button = reader.querySelector('button')!
+  button.focus()
+  keepFocus(() => {
+    row.remove()
+    button.disabled = true
+  })
+  await expect.poll(() => document.activeElement?.textContent).toBe('Above')
 })

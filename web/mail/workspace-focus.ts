@@ -62,8 +62,8 @@ export function followToReader(reader: HTMLElement): void {
 
 /**
  * Returns a function that finds where the focus goes after the element has been removed: to the row that takes the
- * place of its row or, if there is none, to its pane. If the element was in the reader and that is now empty, the focus
- * goes to the row after the message that was open.
+ * place of its row, to the last row or, if there is none, to its pane. If the element was in the reader and that is now
+ * empty, the focus goes to the row after the message that was open, or to the last one.
  */
 export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | null {
   const pane = removed.closest<HTMLElement>(PANES)
@@ -72,7 +72,9 @@ export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | nul
   const index = rows().findIndex((row) => (isReading ? row.matches(SELECTED_ROW) : row.contains(removed)))
   return () => {
     const target = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
-    return isReading && target !== pane && target ? target : (rows()[index] ?? target)
+    if (isReading && target !== pane && target) return target
+    const upToIndex = rows().slice(0, index + 1)
+    return upToIndex.at(-1) ?? target
   }
 }
 
