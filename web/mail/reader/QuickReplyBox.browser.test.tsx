@@ -46,3 +46,11 @@ test('while it is being typed, nothing may reload the message', async () => {
   await userEvent.keyboard('{Escape}')
   await expect.poll(hasUnsavedWork).toBe(false)
 })
+
+test('a click on the hint leaves the focus in the field', async () => {
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  const field = screen.getByRole('textbox')
+  await userEvent.click(field)
+  await userEvent.click(screen.getByText('Ctrl+Enter sends.'))
+  await expect.element(field).toHaveFocus()
+})

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -86,6 +86,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) setIsActive(false)
       }}
+      onMouseDown={keepFocus}
     >
       <textarea
         ref={field}
@@ -122,6 +123,15 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       )}
     </fieldset>
   )
+}
+
+/**
+ * Keeps the focus in the field if something beside the controls is pressed. The field moves when it opens, so the second
+ * click of a slow double click hits the hint. Without the focus, the text that is typed next would be shortcuts.
+ */
+function keepFocus(event: MouseEvent) {
+  const isControl = event.target instanceof Element && event.target.closest('textarea, button:enabled')
+  if (!isControl) event.preventDefault()
 }
 
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
