@@ -295,6 +295,19 @@ test.describe('above the keyboard of a phone', () => {
   })
 })
 
+test.describe('on a small phone', () => {
+  test.use({ isMobile: true, hasTouch: true, viewport: { width: 360, height: 640 } })
+
+  test('the answers to the question about removing formatting are visible', async ({ page, composer }) => {
+    await writeMessage(page, composer)
+    await composer.getByRole('button', { name: 'Formatting', exact: true }).tap()
+    const plain = composer.getByRole('button', { name: 'Plain text' })
+    await plain.evaluate((button) => button.scrollIntoView({ block: 'end' }))
+    await plain.tap()
+    await expect(composer.getByRole('button', { name: 'Remove formatting and switch' })).toBeInViewport({ ratio: 1 })
+  })
+})
+
 test('a quick reply is sent with the quoted message', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()

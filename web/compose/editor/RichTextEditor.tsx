@@ -1,6 +1,7 @@
 import { type EditorState, NodeSelection } from '@tiptap/pm/state'
 import { useEditorState } from '@tiptap/react'
 import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { showInView } from '../../ui/show-in-view.ts'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { EditorToolbar } from './EditorToolbar.tsx'
@@ -120,7 +121,7 @@ function OpenEditor(props: OpenEditorProps) {
           />
         )}
         {confirmsPlain && (
-          <div className="rich-text-panel rich-text-question">
+          <div ref={showInView} className="rich-text-panel rich-text-question">
             <p>
               Switch to plain text? Formatting and link targets will be removed. Message text stays. Images become file
               attachments.
