@@ -258,21 +258,6 @@ test('the keyboard leads from the subject to the text, and the cursor never hide
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
-test('the recipient of a forwarded message can be typed immediately, and then the text above the original', async ({
-  page,
-  server,
-  composer,
-}) => {
-  await server.deliver(MIRA, `From: ${JONAS}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
-  await page.reload()
-  await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
-  await page.getByRole('button', { name: 'Forward', exact: true }).click()
-  await expect(composer.getByLabel('Recipient')).toBeFocused()
-  await composer.getByLabel('Subject').press('Tab')
-  await page.keyboard.type('See below')
-  await expect(composer.getByLabel('Message body')).toHaveValue(/^See below\n\n-+ Forwarded message/)
-})
-
 test.describe('above the keyboard of a phone', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 280, height: 350 } })
 

@@ -27,11 +27,10 @@ export function ComposerFields() {
   const [replyTo, setReplyTo] = useState<'shown' | 'opened' | null>(draft.replyTo ? 'shown' : null)
   const hasReplyTo = replyTo !== null || draft.replyTo !== ''
 
-  // Focus the first empty field when the dialog opens, e.g. the recipients of a forwarded message. In a reply, the caret
-  // is placed in the body.
+  // Focus the first empty field when the dialog opens. In a reply, the caret is placed in the body.
   useEffect(() => {
     const { to, subject } = composer.state.record!.draft
-    if (composer.intent.reply && to) return
+    if (composer.intent.reply) return
     if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
     else if (!subject) composer.focus('subject')
     else composer.caret ??= 0

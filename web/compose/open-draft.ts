@@ -94,7 +94,7 @@ async function createDraft(composer: Composer, unsigned: boolean): Promise<void>
   // earlier ones.
   const hasText = identityId !== undefined || Boolean(reply?.quick?.body.trim())
   const saved = hasText ? '' : draftFingerprint(draft)
-  composer.caret = reply && draft.to ? caret : null
+  composer.caret = reply ? caret : null
   const suggestedSender = (options?.identityCreationEnabled && replyDraft?.suggestedSender) || ''
   composer.setRecord(newRecord(draft, saved, signed.appliedSignature), { busy: false, suggestedSender })
   if (composer.movedFrom) IN_TAB_DRAFTS.delete(composer.movedFrom)
