@@ -83,3 +83,13 @@ test('a double click on "Show images" does not hide them again', () => {
   click(details.firstElementChild!, 900, 2)
   expect(details.open).toBe(true)
 })
+
+test('a slow double click on "Trash (2)" does not delete the open message, too', () => {
+  document.body.innerHTML = '<div class="bulk-bar">2 selected</div><button>Trash (2)</button>'
+  const button = document.querySelector('button')!
+  const remove = vi.fn(() => document.querySelector('.bulk-bar')?.remove())
+  button.onclick = remove
+  click(button, 900)
+  click(button, 902)
+  expect(remove).toHaveBeenCalledOnce()
+})

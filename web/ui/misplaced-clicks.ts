@@ -18,6 +18,7 @@ interface Click {
   rowButton: Element | null
   dialog: Element | null
   menu: Element | null
+  bulkBar: Element | null
 }
 
 /**
@@ -71,6 +72,7 @@ function clickOf(event: MouseEvent): Click {
     rowButton: rowButtonOf(element),
     dialog: dialogOf(element),
     menu: openMenu(),
+    bulkBar: document.querySelector('.bulk-bar'),
   }
 }
 
@@ -85,7 +87,9 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
   const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
-  return hitsNextRow || isOnBackdrop || hasChangedLayer
+  // "Trash (2)" has moved the selected messages, and would move the open one now.
+  const hasClearedSelection = last.bulkBar?.isConnected === false
+  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
