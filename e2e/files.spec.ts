@@ -183,9 +183,7 @@ test('in a folder with many photos, the selected ones stay visible and marked, a
   })
   await page.setViewportSize({ width: 900, height: 800 })
   await openFiles(page, tavro)
-  // Quick clicks in the same place would count as a slow double click.
-  for (const [index, name] of ['Album', ...names].entries())
-    await row(page, name).click({ position: { x: index % 2 ? 40 : 100, y: 10 } })
+  for (const name of ['Album', ...names]) await row(page, name).click()
   await expect(row(page, 'Photo 100')).toBeVisible()
   const breadcrumbs = page.getByLabel('Folder path').getByRole('button')
   await expect(breadcrumbs.last()).toBeInViewport({ ratio: 0.9 })

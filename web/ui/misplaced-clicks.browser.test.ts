@@ -49,7 +49,6 @@ test('a slow double click on a button that makes its row disappear does not hit 
     '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>',
     '<button aria-label="Add Ada to group">Add</button><button aria-label="Add Ben to group">Add</button>',
     '<p class="due-reminder"><button>Dismiss</button></p><p class="due-reminder"><button>Dismiss</button></p>',
-    '<button class="file-row">Minutes</button><button class="file-row">A folder in "Minutes"</button>',
   ]
   for (const [index, html] of rows.entries()) {
     const x = index * 100 + 500

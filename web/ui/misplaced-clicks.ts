@@ -3,11 +3,8 @@ const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
 
-/**
- * Buttons that make their own row disappear, so that the same button of another row takes their place: the next one or,
- * after a folder was opened, one inside it.
- */
-const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button, .file-row, .folder-choice'
+/** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
+const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
