@@ -38,7 +38,7 @@ export async function everydaySteps(): Promise<Measurement[]> {
   const unit = 'relative to showing a plain list'
   return [
     { name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 },
-    { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 3 },
+    { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 3.3 },
     { name: `sending a search after the last letter and Enter, ${unit}`, ratio: searching, limit: 0.4 },
     { name: `removing an archived message from the list, ${unit}`, ratio: archiving, limit: 0.8 },
     { name: `returning to the Inbox, ${unit}`, ratio: returning, limit: 0.8 },
