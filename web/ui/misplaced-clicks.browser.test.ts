@@ -92,3 +92,15 @@ test('a slow double click on "Trash (2)" does not delete the open message, too',
   click(button, 902)
   expect(remove).toHaveBeenCalledOnce()
 })
+
+test('a slow double click on a day of the next month does not select another day there', () => {
+  document.body.innerHTML = '<button class="month-day">2 January</button>'
+  const day = document.querySelector('button')!
+  const select = vi.fn(() => {
+    day.textContent = '30 January'
+  })
+  day.onclick = select
+  click(day, 1000)
+  click(day, 1002)
+  expect(select).toHaveBeenCalledOnce()
+})

@@ -76,8 +76,9 @@ function clickOf(event: MouseEvent): Click {
 function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolean {
   const element = elementOf(press)
   const isDoubleClick = press.detail > 1
+  const hasNewMeaning = controlOf(element) === last.control && stateOf(last.control) !== last.controlState
   // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
-  if (isDoubleClick && controlOf(element) === last.control && stateOf(last.control) !== last.controlState) return true
+  if (isDoubleClick && hasNewMeaning) return true
   if (!isDoubleClick && !isSlowDoubleClick(last.event, press)) return false
   // People who click a third time want to remove or add several.
   const hitsNextRow = pressCount === 2 && last.rowButton?.isConnected === false && rowButtonOf(element) !== null
@@ -86,7 +87,9 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
   // "Trash (2)" has moved the selected messages, and would move the open one now.
   const hasClearedSelection = last.bulkBar?.isConnected === false
-  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection
+  // 2 January, below December, has opened January, which has another day there.
+  const hitsOtherDay = hasNewMeaning && last.control?.matches('.month-day') === true
+  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection || hitsOtherDay
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
