@@ -48,6 +48,29 @@ test('a double click on "Formatting" does not switch it off again', async ({ pag
   await expect(button(page, 'Keep formatting')).toBeVisible()
 })
 
+test('what is typed after Tab stays in the message', async ({ page }) => {
+  const typeAmount = async () => {
+    await page.keyboard.type('Oars:')
+    await page.keyboard.press('Tab')
+    await page.keyboard.type('Two of them')
+  }
+  await page.locator('.message-row').first().click()
+  const quickReply = page.getByLabel(/^Quick reply to/)
+  await quickReply.click()
+  await typeAmount()
+  await expect(quickReply).toHaveValue('Oars:    Two of them')
+  await button(page, 'Compose new message').click()
+  const body = page.getByLabel('Message body')
+  await body.click()
+  await typeAmount()
+  await expect(body).toHaveValue('Oars:    Two of them')
+  await button(page, 'Formatting').click()
+  await expect(button(page, 'Plain text')).toBeVisible()
+  await body.press('Control+End')
+  await typeAmount()
+  await expect(body).toHaveText('Oars:    Two of themOars:    Two of them')
+})
+
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {
   await button(page, 'Contacts').click()
   await button(page, 'Select contacts').click()

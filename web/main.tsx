@@ -16,6 +16,7 @@ import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
 import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
+import { returnToTextAfterTab } from './ui/text-after-tab.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
 /**
@@ -37,6 +38,7 @@ const isTooOld = root.hasChildNodes()
 enableBackdropClose()
 ignoreMisplacedClicks()
 ignoreMisplacedKeys()
+returnToTextAfterTab()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
