@@ -414,6 +414,15 @@ test('files and folders can be dropped on the list', async ({ page, tavro, mail,
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true })
 
+  test('shows long names in full, so that files can be told apart', async ({ page, tavro, mail }) => {
+    const { files } = mail.account('mira@tavro.test')
+    files.add({ ...files.find('Books to read.txt')!, name: 'Invoice for the boathouse roof 2026-130.txt' })
+    await openFiles(page, tavro)
+    const name = page.getByText('Invoice for the boathouse roof 2026-130.txt')
+    await expect(name).toBeVisible()
+    expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
+  })
+
   test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
     await openFiles(page, tavro)
     await row(page, 'Home').first().tap()
