@@ -1,8 +1,8 @@
 import { Activity, useEffect } from 'react'
 import type { MailSource } from '../api/source.ts'
+import { preventFileDrops } from '../lib/prevent-file-drops.ts'
 import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
-import { preventFileDrops } from '../ui/prevent-file-drops.ts'
 import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
 import { isExpired } from './connection-state.ts'
@@ -28,7 +28,7 @@ const NotificationSettings = lazyComponent(
 /** The root component: shows the selected mailbox or, if no user is signed in, `sample` and the sign-in dialog. */
 export function AppRoot({ connections, sample }: { connections: Connections; sample?: MailSource | undefined }) {
   const state = useConnections(connections)
-  useEffect(preventFileDrops, [])
+  useEffect(() => preventFileDrops(window), [])
   const isSignedIn = state.sessions.some((session) => !isExpired(state, session))
   const { warning, stay } = useIdleSignOut(isSignedIn || state.suspended !== null, () => connections.signOutAll())
   useUnsavedWork(state.suspended !== null)

@@ -85,6 +85,14 @@ test('the text is copied in dark colors, and then shown in light ones again', as
   expect(await copied).not.toContain(light)
 })
 
+test('a file that is dropped on the message does not replace the page', async () => {
+  const { body } = await show('<p>Hello</p>')
+  const dataTransfer = new DataTransfer()
+  dataTransfer.items.add(new File(['plan'], 'plan.pdf'))
+  const drag = new DragEvent('dragover', { bubbles: true, cancelable: true, dataTransfer })
+  expect(body.dispatchEvent(drag)).toBe(false)
+})
+
 test('scales down a wide data table and keeps its columns', async () => {
   const cells = (tag: string) => Array.from({ length: 9 }, (_, i) => `<${tag}>Measurement${i}</${tag}>`).join('')
   const { frame, body, toggle } = await show(

@@ -1,3 +1,4 @@
+import { preventFileDrops } from '../lib/prevent-file-drops.ts'
 import { attachFrameNavigation, closest, consume } from './frame-navigation.ts'
 import { type MailtoFields, parseMailtoUrl } from './mailto.ts'
 import { prepareMessageTables } from './message-tables.ts'
@@ -101,6 +102,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
 
   const scroller = frame.closest<HTMLElement>('.reader-scroll')
   const detach = scroller && attachFrameNavigation(frame, scroller, view.onContextMenu)
+  const allowFileDrops = preventFileDrops(frame.contentWindow!)
   const controller = new AbortController()
   const { signal } = controller
   for (const name of ['load', 'error'])
@@ -114,6 +116,7 @@ export function handleFrameLoad(frame: HTMLIFrameElement, view: FrameView): Fram
     resize,
     dispose() {
       detach?.()
+      allowFileDrops()
       controller.abort()
       observer.disconnect()
       for (const request of pendingFrames.values()) cancelAnimationFrame(request)
