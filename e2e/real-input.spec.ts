@@ -295,6 +295,23 @@ test.describe('on a phone in Portugal', () => {
   })
 })
 
+test.describe('on a phone in Germany', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 360, height: 640 }, locale: 'de-DE' })
+
+  test('each hour of a day is on one line', async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, '3-day').tap()
+    const hour = page.getByText('08 Uhr', { exact: true })
+    await expect(hour).toBeAttached()
+    const lineCount = await hour.evaluate((element) => {
+      const range = document.createRange()
+      range.selectNodeContents(element)
+      return range.getClientRects().length
+    })
+    expect(lineCount).toBe(1)
+  })
+})
+
 test.describe('on a phone', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 390, height: 844 } })
 
