@@ -9,7 +9,13 @@ test('all-day events end at midnight after their last day, and become timed in t
   const days = withAllDay(slot('04T14:00', '04T15:00'), true, zone)
   expect(days).toEqual({ allDay: true, ...slot('04T00:00', '05T00:00') })
   expect(withAllDay(days, false, zone)).toEqual({ allDay: false, timeZone: zone, ...slot('04T09:00', '04T10:00') })
-  expect(withAllDay(slot('04T22:00', '06T02:00'), true, zone)).toMatchObject(slot('04T00:00', '06T00:00'))
+})
+
+test.each([
+  ['06T02:00', '07T00:00'],
+  ['06T00:00', '06T00:00'],
+])('an event until %s that becomes all-day keeps its last day', (until, end) => {
+  expect(withAllDay(slot('04T22:00', until), true, zone)).toMatchObject(slot('04T00:00', end))
 })
 
 test.each([

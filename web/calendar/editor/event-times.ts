@@ -28,7 +28,10 @@ export function withAllDay(
   previousTimes?: CalendarSlot,
 ): Times {
   const [first, last] = [dateOf(start), dateOf(end)]
-  if (allDay) return { allDay, start: midnight(first), end: midnight(first === last ? addDays(first, 1) : last) }
+  if (allDay) {
+    const isUntilMidnight = last > first && end === midnight(last)
+    return { allDay, start: midnight(first), end: midnight(isUntilMidnight ? last : addDays(last, 1)) }
+  }
   if (!previousTimes)
     return { allDay, start: `${first}T09:00:00`, end: `${addDays(last, -1)}T10:00:00`, timeZone: zone }
   const days = withAllDay(previousTimes, true, zone)
