@@ -104,3 +104,18 @@ test('a slow double click on a day of the next month does not select another day
   click(day, 1002)
   expect(select).toHaveBeenCalledOnce()
 })
+
+test('the folders can be opened right after a message was closed, with a button in the same place', () => {
+  document.body.innerHTML = '<p><button>Back to inbox</button></p><button class="wb-open-nav">Folders</button>'
+  const [back, folders] = document.querySelectorAll('button')
+  back!.onclick = () => {
+    back!.parentElement!.hidden = true
+  }
+  const open = vi.fn()
+  folders!.onclick = open
+  click(back!, 1100)
+  click(folders!, 1102, 2)
+  expect(open).not.toHaveBeenCalled()
+  click(folders!, 1102)
+  expect(open).toHaveBeenCalledOnce()
+})

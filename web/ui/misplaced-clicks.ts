@@ -80,6 +80,8 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
   if (isDoubleClick && hasNewMeaning) return true
   if (!isDoubleClick && !isSlowDoubleClick(last.event, press)) return false
+  // On phones, the button that opens the folders is where "Back to inbox" was, and people often need both in a row.
+  if (!isDoubleClick && element?.closest('.wb-open-nav')) return false
   // People who click a third time want to remove or add several.
   const hitsNextRow = pressCount === 2 && last.rowButton?.isConnected === false && rowButtonOf(element) !== null
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
