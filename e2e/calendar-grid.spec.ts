@@ -27,7 +27,14 @@ const test = base.extend({
         return event(`Visit ${index}`, { start: first, duration: 'PT30M', recurrenceRule: { frequency: 'daily' } })
       })
       const calendars = [
-        { name: 'Own', events: [event('Plan'), event('Walk', { start: inBerlin(start.add({ hours: 4 })) })] },
+        {
+          name: 'Own',
+          events: [
+            event('Plan'),
+            event('Walk', { start: inBerlin(start.add({ hours: 4 })) }),
+            event('Party', { start: inBerlin(start.add({ days: 3, hours: 11 })), duration: 'PT5H' }),
+          ],
+        },
         { name: 'Visits', events: visits, isVisible: false },
       ]
       const server = await startBackend(backend, [{ login, password: 'tavro', displayName: 'Ann', calendars }])
@@ -162,6 +169,19 @@ test('an event at the upper edge keeps its time when it is dragged to another da
   await page.mouse.wheel(0, -60)
   await expect(grid.locator('.time-preview')).toContainText('13:00 – 14:00')
   await page.keyboard.press('Escape')
+})
+
+test('the grid stays where it is when the end of a night event is dragged', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const party = grid.getByRole('button', { name: 'Party' }).last()
+  await party.scrollIntoViewIfNeeded()
+  const { x, y, height } = (await party.boundingBox())!
+  await page.mouse.move(x + 40, y + height - 5)
+  await page.mouse.down()
+  await page.mouse.move(x + 40, y + height + 60, { steps: 4 })
+  await page.mouse.up()
+  await expect(party).toBeFocused()
+  await expect(party).toBeInViewport()
 })
 
 test('a moved event stays at its new time while events reload, and can be moved again', async ({ page, tavro }) => {

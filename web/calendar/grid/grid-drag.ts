@@ -120,7 +120,10 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   /** Focuses the moved event, unless the user has gone to other days. */
   restoreFocus(move: EventMoveDraft): void {
     if (move !== this.#lastMove) return
-    const block = this.#scroller!.querySelector<HTMLElement>(`[data-grid-event="${CSS.escape(move.original.id)}"]`)
+    const selector = `[data-grid-event="${CSS.escape(move.original.id)}"]`
+    const blocks = Array.from(this.#scroller!.querySelectorAll<HTMLElement>(selector))
+    // An event past midnight has several blocks. Don't scroll from the one that was moved to another one.
+    const block = blocks.find((candidate) => isInView(candidate, this.#scroller!)) ?? blocks[0]
     const isVisible = this.#days.includes(dateOf(move.start))
     if (isVisible && (!block || block.closest('[inert]'))) return
     this.#lastMove = undefined
@@ -360,6 +363,12 @@ export function minutesOnDay({ start, end }: Pick<DragPreview, 'start' | 'end'>,
 function minuteAt(column: HTMLElement, { clientY }: Point): number {
   const { top, height } = column.getBoundingClientRect()
   return Math.min(Math.max(0, (clientY - top) / height), 1) * MINUTES_PER_DAY
+}
+
+function isInView(block: HTMLElement, scroller: HTMLElement): boolean {
+  const { top, bottom } = block.getBoundingClientRect()
+  const view = scroller.getBoundingClientRect()
+  return bottom > view.top && top < view.bottom
 }
 
 function distance(from: Point, to: Point): number {
