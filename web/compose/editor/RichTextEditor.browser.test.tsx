@@ -705,6 +705,14 @@ test('tables have a limited size, and each change to them can be undone separate
   expect(written()).toBe('<p>x</p>')
 })
 
+test('a long text in a table does not split the words in other columns', async () => {
+  const marks = '<td>Prénom</td><td>Interrogation</td>'.repeat(2)
+  const { text } = await open(`<table><tr>${marks}<td>${'Good work. '.repeat(40)}</td></tr></table>`)
+  const words = document.createRange()
+  words.selectNodeContents(text.getByText('Interrogation').first().element())
+  expect(words.getClientRects()).toHaveLength(1)
+})
+
 test('inserting a table above the signature adds an empty line below it', async () => {
   const { button, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()
