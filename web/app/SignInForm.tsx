@@ -249,6 +249,7 @@ function Username({ ref, server, value, onChange }: CredentialProps) {
         name="username"
         autoComplete="username"
         autoCapitalize="none"
+        autoCorrect="off"
         inputMode="email"
         spellCheck={false}
         required

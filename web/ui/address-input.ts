@@ -7,6 +7,7 @@ export const addressInput: ComponentProps<'input'> = {
   inputMode: 'email',
   autoComplete: 'off',
   autoCapitalize: 'none',
+  autoCorrect: 'off',
   spellCheck: false,
   onPaste: pasteAddresses,
 }

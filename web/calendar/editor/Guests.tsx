@@ -70,6 +70,7 @@ export function Guests({ guests, isOccurrence, owner, onChange }: GuestsProps) {
               type="text"
               inputMode="email"
               autoCapitalize="none"
+              autoCorrect="off"
               spellCheck={false}
               pattern=".*\S@\S.*"
               title="Enter a valid email address"

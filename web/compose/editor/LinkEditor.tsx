@@ -32,6 +32,8 @@ export function LinkEditor({ editor, disabled, onClose }: LinkEditorProps) {
           type="text"
           inputMode="url"
           autoComplete="off"
+          autoCapitalize="none"
+          autoCorrect="off"
           placeholder="https://example.com"
           value={address}
           disabled={disabled}

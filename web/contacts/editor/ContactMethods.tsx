@@ -31,6 +31,7 @@ export function ContactMethods({ form: { values, initialValues, change } }: Sect
                 inputMode="email"
                 autoComplete="email"
                 autoCapitalize="none"
+                autoCorrect="off"
                 spellCheck={false}
                 aria-label={`Contact email ${number}`}
                 placeholder="name@example.com"
