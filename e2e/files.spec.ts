@@ -225,7 +225,8 @@ test('a shared folder can be read but not changed, until the access is revoked',
   await expect(sharing.getByText('Access is for accounts on this server.')).toBeVisible()
   await sharing.getByLabel('Apply these permissions').check()
   await sharing.getByRole('button', { name: 'Save access' }).click()
-  await expect(page.getByText('Access updated.')).toBeVisible()
+  // A screen reader ignores the message behind the dialog.
+  await expect(sharing.getByText('Access updated.')).toBeVisible()
 
   const jonas = await openForOtherUser(browser, tavro, 'jonas@tavro.test')
   await jonas.getByLabel('File account').selectOption({ label: 'mira@tavro.test' })

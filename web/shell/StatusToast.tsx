@@ -1,4 +1,4 @@
-import { type RefObject, useLayoutEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { rowToFocus } from '../mail/workspace-focus.ts'
 import { useRestoreFocus } from '../ui/use-restore-focus.ts'
@@ -18,6 +18,7 @@ export function StatusToast() {
   const text = error ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
   useRestoreFocus(element, isBusy, () => rowToFocus)
+  useDialogNotice(text)
 
   return (
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
@@ -29,6 +30,18 @@ export function StatusToast() {
       )}
     </div>
   )
+}
+
+/** Screen readers ignore the page behind a dialog, so the dialog repeats the text for them. */
+function useDialogNotice(text: string): void {
+  useEffect(() => {
+    const notice = [...document.querySelectorAll('dialog:modal > .dialog-notice')].at(-1)
+    if (!notice) return
+    notice.textContent = text
+    return () => {
+      notice.textContent = ''
+    }
+  }, [text])
 }
 
 function usePlacement(

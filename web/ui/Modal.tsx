@@ -79,6 +79,7 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
       onKeyDown={keyDown}
     >
       {children}
+      <p className="dialog-notice" aria-live="polite" />
     </dialog>,
     document.body,
   )
