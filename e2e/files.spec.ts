@@ -243,7 +243,9 @@ test('a shared folder can be read but not changed, until the access is revoked',
   await button(jonas, 'Done selecting').click()
   await row(jonas, 'start-list.csv').click()
 
-  await sharing.getByRole('button', { name: 'Remove' }).click()
+  const remove = sharing.getByRole('button', { name: 'Remove' })
+  await expect(remove).toHaveAccessibleDescription(/^jonas/)
+  await remove.click()
   await sharing.getByLabel('Remove this direct access').check()
   await sharing.getByRole('button', { name: 'Remove access' }).click()
   await expect(sharing.getByText('No direct shares.')).toBeVisible()

@@ -190,13 +190,19 @@ function Subscription(props: SubscriptionProps) {
         {feedHostLabel(feed.url)} · {feed.visible ? 'Shown' : 'Hidden'}
       </small>
       <div className="button-row">
-        <button type="button" disabled={disabled} aria-busy={refreshing} onClick={onRefresh}>
+        <button
+          type="button"
+          aria-description={feed.name}
+          disabled={disabled}
+          aria-busy={refreshing}
+          onClick={onRefresh}
+        >
           Refresh
         </button>
-        <button type="button" disabled={disabled} onClick={onEdit}>
+        <button type="button" aria-description={feed.name} disabled={disabled} onClick={onEdit}>
           Edit
         </button>
-        <button type="button" disabled={disabled} onClick={() => onAskToRemove(feed)}>
+        <button type="button" aria-description={feed.name} disabled={disabled} onClick={() => onAskToRemove(feed)}>
           Remove
         </button>
       </div>

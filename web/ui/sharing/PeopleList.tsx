@@ -38,10 +38,20 @@ export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleL
         {entries.map((entry) => (
           <li key={entry.id}>
             <EntryText kind={kind} entry={entry} />
-            <button type="button" disabled={disabled} onClick={() => edit(entry.person)}>
+            <button
+              type="button"
+              aria-description={entry.person.name}
+              disabled={disabled}
+              onClick={() => edit(entry.person)}
+            >
               Edit access
             </button>
-            <button type="button" disabled={disabled} onClick={() => onChoose({ person: entry.person, rights: null })}>
+            <button
+              type="button"
+              aria-description={entry.person.name}
+              disabled={disabled}
+              onClick={() => onChoose({ person: entry.person, rights: null })}
+            >
               Remove
             </button>
           </li>
@@ -54,7 +64,12 @@ export function PeopleList({ kind, source, detail, disabled, onChoose }: PeopleL
             {closedTo.map((entry) => (
               <li key={entry.id}>
                 <EntryText kind={kind} entry={entry} />
-                <button type="button" disabled={disabled} onClick={() => choose(entry.person, entry.rights)}>
+                <button
+                  type="button"
+                  aria-description={entry.person.name}
+                  disabled={disabled}
+                  onClick={() => choose(entry.person, entry.rights)}
+                >
                   Give access
                 </button>
               </li>
