@@ -22,7 +22,7 @@ import {
   parseEmailRequest,
   requestedTexts,
 } from './email-object.ts'
-import { type LocatedMessage, locate, prefetch } from './fetch-messages.ts'
+import { isDeleted, type LocatedMessage, locate, prefetch } from './fetch-messages.ts'
 import { foldersWithLabels } from './gmail-labels.ts'
 import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
@@ -54,7 +54,7 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
   const rows = await read(located)
   const list = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
-    if (!row) return []
+    if (!row || isDeleted(row)) return []
     const folders = foldersWithLabels(place.folder, row.labels ?? new Set(), listing)
     return { id: id as string, place, row, folders, structure: structureOf(row, request) }
   })

@@ -197,6 +197,20 @@ test('a client that starts again sees new stars of others, and after a minute a 
   expect(await findSubjects()).toEqual(['two', 'one'])
 })
 
+test('hides messages that another program has deleted but not removed yet', async () => {
+  const { run, mailbox, advanceTime } = testAccount({ INBOX: {} })
+  for (const subject of ['one', 'two']) mailbox.deliver('INBOX', `Subject: ${subject}\r\n\r\n`)
+  const { ids } = await run('Email/query', {})
+  const { list } = await run('Email/get', { ids, properties: ['subject', 'threadId'] })
+  const [deleted, kept] = (list as JsonObject[]).toSorted((a) => (a.subject === 'one' ? -1 : 1))
+  await mailbox.store('INBOX', [1], { add: ['\\Deleted'] })
+  const threadIds = [deleted!.threadId, kept!.threadId]
+  expect(await run('Email/get', { ids })).toMatchObject({ list: [{ id: kept!.id }], notFound: [deleted!.id] })
+  expect(await run('Thread/get', { ids: threadIds })).toMatchObject({ notFound: [deleted!.threadId] })
+  advanceTime(60_000)
+  expect((await run('Email/query', {})).ids).toEqual([kept!.id])
+})
+
 test('continues an aborted search without losing messages', async () => {
   const messages = Array.from({ length: 1500 }, (_, index) => ({
     subject: String(index),

@@ -73,6 +73,14 @@ export async function fetchMessages(
   return rows
 }
 
+/**
+ * Whether another program has deleted the message. Some only set this flag, and remove the message much later. Until
+ * then, it has to be hidden (RFC 8621, section 4.1.1).
+ */
+export function isDeleted({ flags = new Set() }: FetchedMessage): boolean {
+  return [...flags].some((flag) => flag.toLowerCase() === '\\deleted')
+}
+
 /** Header fields are always read again, as they may be different ones. */
 function hasRequestedData(row: FetchedMessage, request: FetchRequest): boolean {
   const items = Object.keys(request) as (keyof FetchRequest & keyof FetchedMessage)[]

@@ -19,6 +19,8 @@ const MAX_NEW_MESSAGES = 200_000
 /** A server can search the text of so few messages in a moment. */
 const SMALL_COUNT = 5000
 const DAY = 86_400_000
+/** See `isDeleted`. */
+const NOT_DELETED: SearchNode = { flag: '\\Deleted', set: false }
 
 /** Returns the folders to search. Those that may repeat messages of others come last. */
 export function chooseFolders(filter: MailFilter, { folders }: Listing, account: Account): ListedFolder[] {
@@ -90,7 +92,7 @@ async function searchOnce(
     const folderSearch: FolderSearch = {
       path,
       uidValidity,
-      term: { and: [...filter.terms, ...dayTerms(filter), ...gmailTerms(account, role, filter)] },
+      term: { and: [NOT_DELETED, ...filter.terms, ...dayTerms(filter), ...gmailTerms(account, role, filter)] },
       excluded: await findOutside(mailbox, path, filter),
       filters: [
         attachmentFilter(account, { path, uidValidity }, filter.hasAttachment),

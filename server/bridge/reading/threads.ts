@@ -6,7 +6,7 @@ import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId, parseThreadId } from '../ids.ts'
 import type { SearchNode } from '../imap/search-node.ts'
-import { fetchMessages, locatePlace } from './fetch-messages.ts'
+import { fetchMessages, isDeleted, locatePlace } from './fetch-messages.ts'
 import { readMessages } from './matches.ts'
 
 const MAX_IDS = 500
@@ -42,7 +42,8 @@ async function findThreads(ids: string[], listing: Listing, call: Call): Promise
         : place
           ? [emailId(place)]
           : []
-    if (emailIds.length > 0 && (!place || rows.has(emailIds[0]!))) list.push({ id, emailIds })
+    const row = rows.get(emailIds[0] ?? '')
+    if (emailIds.length > 0 && (!place || (row && !isDeleted(row)))) list.push({ id, emailIds })
   }
   const existingIds = new Set<unknown>(list.map(({ id }) => id))
   return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !existingIds.has(id)) }
