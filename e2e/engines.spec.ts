@@ -2,7 +2,7 @@ import { copyFileSync, globSync, readFileSync, utimesSync, writeFileSync } from 
 import { join } from 'node:path'
 import { expect } from '@playwright/test'
 import { messageSource, test } from './page.ts'
-import { DrivenPage, engines, testsEngines } from './web-driver.ts'
+import { DrivenPage, engines, HEIGHT, testsEngines, WIDTH } from './web-driver.ts'
 
 const MIRA = 'mira@tavro.test'
 const RECEIPT = join(import.meta.dirname, '../mailserver/samples/files/rent-receipt.pdf')
@@ -81,6 +81,10 @@ for (const [name, start] of Object.entries(engines)) {
       await page.type('input', 'Recipient', 'jonas@tavro.test')
       await page.type('input', 'Subject', subject)
       await page.type('textarea', 'Message body', 'The pond is frozen.')
+      // As on a phone.
+      await page.resize(600, HEIGHT)
+      expect(await page.run(findSidewaysScrollers)).toEqual([])
+      await page.resize(WIDTH, HEIGHT)
       await page.click('button', 'Send')
       await expect
         .poll(async () => String(await sampleServer.messagesIn('jonas@tavro.test', 'Inbox')))

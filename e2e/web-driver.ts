@@ -23,6 +23,7 @@ const COMMANDS = {
   press: ['actions', 'WebDriver:PerformActions'],
   click: ['element/ID/click', 'WebDriver:ElementClick'],
   type: ['element/ID/value', 'WebDriver:ElementSendKeys'],
+  resize: ['window/rect', 'WebDriver:SetWindowRect'],
 } as const
 
 interface WebDriverConnection {
@@ -33,8 +34,8 @@ interface WebDriverConnection {
 /** A reference to an element, as the WebDriver standard defines it. */
 type ElementReference = Record<'element-6066-11e4-a52e-4f735466cecf', string>
 
-const WIDTH = 1440
-const HEIGHT = 960
+export const WIDTH = 1440
+export const HEIGHT = 960
 
 /** Uses the page in another browser as a person would. Elements that are covered by others can't be clicked. */
 export class DrivenPage {
@@ -47,6 +48,10 @@ export class DrivenPage {
   async open(url: string): Promise<void> {
     await this.#connection.send('open', { url })
     await this.run(collectErrors)
+  }
+
+  async resize(width: number, height: number): Promise<void> {
+    await this.#connection.send('resize', { width, height })
   }
 
   /** Runs a function in the page. */
@@ -200,10 +205,11 @@ async function startWebKit(): Promise<WebDriverConnection> {
   const window = { 'webkitgtk:browserOptions': { binary: WEBKIT_WINDOW, args: ['--automation'] } }
   const session = (await call('POST', '', { capabilities: { alwaysMatch: window } })) as { sessionId: string }
   const path = `/${session.sessionId}`
-  await call('POST', `${path}/window/rect`, { width: WIDTH, height: HEIGHT })
+  const send: WebDriverConnection['send'] = (command, { id, ...parameters }) =>
+    call('POST', `${path}/${COMMANDS[command][0].replace('ID', String(id))}`, parameters)
+  await send('resize', { width: WIDTH, height: HEIGHT })
   return {
-    send: (command, { id, ...parameters }) =>
-      call('POST', `${path}/${COMMANDS[command][0].replace('ID', String(id))}`, parameters),
+    send,
     async close() {
       await call('DELETE', path)
       await stop()
