@@ -169,7 +169,7 @@ test('asks before signing out while a star is still being saved', { tag: '@dovec
   await expect(page.getByText('Some changes are not saved yet and would be lost.')).toBeVisible()
   await page.getByRole('button', { name: 'Stay signed in' }).click()
   response.resolve()
-  await expect(page.getByText('Message starred.')).toBeVisible()
+  await expect(page.getByRole('dialog').getByText('Message starred.')).toBeVisible()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
   await expect(page.getByLabel(/^Email/)).toBeVisible()
 })
