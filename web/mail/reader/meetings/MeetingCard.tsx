@@ -18,6 +18,7 @@ import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
 import { MeetingTime } from './MeetingTime.tsx'
 import { MeetingUpdateReview } from './MeetingUpdateReview.tsx'
 import { useMeetingContext, useSenderWarning } from './meeting-context.ts'
+import { organizerLabel } from './organizer.ts'
 
 const KINDS: Record<string, string> = {
   request: 'Meeting invitation',
@@ -76,7 +77,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onResponded }: M
         )}
         {organizer && (
           <Fact icon="circle-user">
-            Organizer <strong>{emailOf(organizer)}</strong>
+            Organizer <strong>{organizerLabel(item)}</strong>
           </Fact>
         )}
         {method === 'reply' && <Responses item={item} />}

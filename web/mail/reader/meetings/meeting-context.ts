@@ -3,8 +3,8 @@ import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail
 import type { CalendarSource } from '../../../api/calendar-source.ts'
 import type { MeetingMembers } from '../../../api/meetings.ts'
 import { notifyCalendarChanged } from '../../../events/calendar-changed.ts'
-import { emailOf } from '../../../lib/calendar-address.ts'
 import { type TaskHandle, useAwaitedTask } from '../../../ui/use-task.ts'
+import { isSentByOrganizer } from './organizer.ts'
 
 /** The message that contains the meetings, and the calendar account that is used for them. */
 export interface MeetingContextValue {
@@ -35,8 +35,7 @@ const FROM_ORGANIZER = ['request', 'cancel', 'publish']
  */
 export function useSenderWarning({ method, organizer }: MailCalendarItem): string {
   const { sender } = useMeetingContext()
-  const isOrganizer = emailOf(organizer).toLowerCase() === sender.toLowerCase()
-  if (!organizer || isOrganizer || !FROM_ORGANIZER.includes(method)) return ''
+  if (!organizer || isSentByOrganizer(sender, organizer) || !FROM_ORGANIZER.includes(method)) return ''
   const text = sender
     ? `This message comes from ${sender}, not from the organizer.`
     : 'This message may not come from the organizer.'
