@@ -98,6 +98,15 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   expect(sent()).toHaveLength(3)
 })
 
+test('shows the time of the first message in browsers that have to load Temporal', async ({ page, tavro, mail }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'Temporal'))
+  mail.deliver('mira@tavro.test', invitationMessage('Come for a walk', 'REQUEST', '100000', 0))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.reload()
+  await expect(page.getByRole('article', { name: /: Walk around the pond$/ })).toContainText('10:00')
+})
+
 test('responds to a single occurrence, and the organizer is told which one', async ({ page }) => {
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const participants = {

@@ -2,6 +2,7 @@ import { type Ref, useLayoutEffect, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { listedMessageCrashId } from '../../api/message-display-error.ts'
 import { watchWhilePainted } from '../../lib/crash-detection.ts'
+import { loadTemporal } from '../../lib/temporal.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { currentScope } from '../../workspace/account.ts'
@@ -15,10 +16,10 @@ import { ReplySlot } from './ReplySlot.tsx'
 import { SampleBody } from './SampleBody.tsx'
 import './message-body.css'
 
-const MailMeetings = lazyComponent(
-  () => import('./meetings/MailMeetings.tsx').then((module) => module.MailMeetings),
-  'Loading meeting...',
-)
+const MailMeetings = lazyComponent(async () => {
+  const [module] = await Promise.all([import('./meetings/MailMeetings.tsx'), loadTemporal()])
+  return module.MailMeetings
+}, 'Loading meeting...')
 
 interface OpenMessageProps {
   message: MailMessage
