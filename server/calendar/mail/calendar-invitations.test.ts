@@ -131,6 +131,17 @@ describe.each(servers)('$name', (server) => {
     expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toEqual({ available: false })
   })
 
+  test.runIf(isStalwart)('a member of a group answers an invitation to its mailbox', async () => {
+    const { view } = await open(await meeting())
+    if (!view.available) throw new Error('No invitation')
+    mail.account(anna.login).calendars.events.get(view.id)!.isUnscheduled = true
+    const session = { ...connection.session, primaryCalendarAccountId: 'member' }
+    const member = new CalendarInvitations(withChanges(connection, { session }), accountId)
+    const sent = mail.sent().length
+    await member.respond(response(view, 'accepted'))
+    expect(mail.sent().slice(sent)).toMatchObject([{ from: anna.login, to: [ben.login] }])
+  })
+
   test('reports a lost server response, and finds the response saved on the next attempt', async () => {
     const accept = response((await open(await meeting())).view, 'accepted')
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })

@@ -89,8 +89,8 @@ export class SchedulingMessage {
 
   async #findSender(): Promise<Sender> {
     const { connection, accountId } = this.#calendars
-    // People who may change a shared calendar can't send mail in the name of its owner.
-    if (accountId !== connection.session.primaryCalendarAccountId) throw notSent()
+    // People who may change a shared calendar can't read or send its owner's mail, unlike the members of a group.
+    if (!connection.session.accounts.some(({ id }) => id === accountId)) throw notSent()
     const { identities, sentMailbox } = await new ReadOnlyJmap(connection, accountId).writingOptions()
     const identity = identities.find(({ email }) => address(email) === this.#content.from)
     if (!identity || !sentMailbox) throw notSent()
