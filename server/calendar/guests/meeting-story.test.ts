@@ -215,6 +215,21 @@ test('an exception that only has the response of a guest gets a time and title w
   newRecipients()
 })
 
+test('the organizer keeps the reminder of an occurrence to which a guest has responded', async () => {
+  const reminder = { mode: 'before', minutes: 10 }
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)], reminder }),
+  )
+  await ben.remove((await ben.occurrences())[1]!, 'occurrence', true)
+  const reminderOfSecond = async () => (await host.reader.event((await host.occurrences())[1]!.id)).reminderSummary
+  expect(await reminderOfSecond()).toMatchObject(reminder)
+  await host.change({ description: 'Bring tea' })
+  expect(await reminderOfSecond()).toMatchObject(reminder)
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('the organizer sees everyone who has declined an occurrence, not only the first', async () => {
   await host.editor.save(
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo), guest(dora)] }),

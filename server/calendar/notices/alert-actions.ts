@@ -17,7 +17,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { withoutReplies } from '../entries/series-guests.ts'
 import { calendarContentFingerprint, eventFingerprint } from '../reading/event-changes.ts'
-import { occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { isReply, occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { eventChanged, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { type AlertInspection, CalendarNoticeDetail, type NoticeRequest, summaryOf } from './notice-detail.ts'
 import { SNOOZED_PREFIX, snoozedAlertIds } from './snoozed-occurrence.ts'
@@ -209,7 +209,8 @@ function alertChange(
   const series: JsonObject = { ...base, ...exceptions }
   const patch = overrideAt(series, recurrenceId)
   // Dismissing a reminder does not turn an occurrence into an exception.
-  const isOfException = recurrenceId !== null && patch !== undefined && changesAlert(patch, alertId)
+  const isOfException =
+    recurrenceId !== null && patch !== undefined && (changesAlert(patch, alertId) || (isStalwart && isReply(patch)))
   const source = isOfException ? occurrenceAt(series, recurrenceId, patch, isStalwart) : series
   const storedAlerts: JsonObject = isObject(source.alerts) ? { ...source.alerts } : {}
   const current = isObject(storedAlerts[alertId]) ? storedAlerts[alertId] : undefined

@@ -1,6 +1,7 @@
 import { applyOverride, type OverridePatch } from '../../../shared/calendar/calendar-overrides.ts'
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { chosenAlerts } from '../entries/calendar-alerts.ts'
 import { guestsWithReplies } from '../entries/series-guests.ts'
 
 /** The members that an occurrence always shares with its series. */
@@ -41,8 +42,8 @@ export function occurrenceMembers(occurrence: JsonObject): JsonObject {
 
 /**
  * Returns one occurrence of a series with its exception. On most servers, it inherits all other members from the
- * series. Stalwart keeps an exception as an event of its own: it never inherits reminders, and if it has a title and a
- * duration, it inherits nothing.
+ * series. Stalwart keeps an exception as an event of its own: it inherits no reminders, and if it has a title and a
+ * duration, it inherits nothing. Only a reply to the occurrence changes nothing else, so its reminders stay.
  */
 export function occurrenceAt(
   series: JsonObject,
@@ -52,10 +53,18 @@ export function occurrenceAt(
 ): JsonObject {
   const occurrence: JsonObject = { ...series, start: recurrenceId }
   if (!patch || !isStalwart || !changesAnything(patch)) return applyOverride(occurrence, patch)
-  const { alerts: _, ...withoutAlerts } = occurrence
-  if (!isComplete(patch)) return applyOverride(withoutAlerts, withRepliesOfOthers(series, patch))
+  const { alerts, ...withoutAlerts } = occurrence
+  if (!isComplete(patch)) {
+    const inherited = alerts && isReply(patch) ? { ...withoutAlerts, alerts: chosenAlerts(alerts) } : withoutAlerts
+    return applyOverride(inherited, withRepliesOfOthers(series, patch))
+  }
   const seriesMembers = Object.entries(occurrence).filter(([name]) => name === 'start' || isSeriesMember(name))
   return applyOverride(Object.fromEntries(seriesMembers), patch)
+}
+
+/** Whether an exception on Stalwart only exists because a guest has replied to a single occurrence. */
+export function isReply(patch: OverridePatch): boolean {
+  return isObject(patch.participants) && !patch.start && !isComplete(patch)
 }
 
 /** Adds the other guests to an exception that only contains the reply of one guest. */
