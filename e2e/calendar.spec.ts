@@ -60,6 +60,18 @@ test('an empty day keeps the focus during a refresh, and Enter loads more dates 
   }
 })
 
+test('a screen reader does not announce that the calendar was updated automatically', async ({ page }) => {
+  const status = page.locator('.list-footer:visible').getByRole('status')
+  for (const view of ['Today', 'Month', 'Agenda', 'Tasks']) {
+    await page.getByRole('group', { name: 'Calendar view' }).getByRole('button', { name: view, exact: true }).click()
+    await expect(status).toHaveText(/^\d/)
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+    await expect(status).toHaveAttribute('aria-live', 'off')
+    await page.getByRole('button', { name: 'Refresh calendar' }).click()
+    await expect(status).toHaveAttribute('aria-live', 'polite')
+  }
+})
+
 test('a search in the agenda jumps to a match years ago, and returns when it is cleared', async ({ page, mail }) => {
   const { calendars } = mail.account('mira@tavro.test')
   const content = { '@type': 'Event', uid: 'tour', title: 'Lighthouse', start: '2019-08-12T11:00:00', duration: 'PT1H' }

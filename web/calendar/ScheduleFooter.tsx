@@ -22,6 +22,7 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
   const calendar = useCalendar()
   const zone = useStore(calendar, (state) => state.selection.zone)
   const { loading, error } = useStore(events, (state) => state)
+  const isSilent = useStore(events, () => events.isAutoRefreshed)
   const hasMore = !loading && !events.isComplete
   const countItems = (items: EventSummary[], byDay: ReadonlyMap<string, EventSummary[]>) =>
     visibleDays ? new Set(visibleDays.flatMap((day) => byDay.get(day)?.map(({ id }) => id) ?? [])).size : items.length
@@ -30,7 +31,7 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
   const tasks = taskCount > 0 ? ` · ${pluralize(taskCount, 'task')}` : ''
   return (
     <footer className="list-footer">
-      <span role="status">
+      <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
         {loading ? 'Loading events...' : `${pluralize(eventCount, 'event')}${tasks}`}
         {countSuffix}
         {hasMore && ' · More events have not loaded yet'}

@@ -54,6 +54,8 @@ interface CalendarState {
   changeCount: number
   /** Incremented to refresh subscribed calendars as well. */
   refreshCount: number
+  /** Whether the last refresh was automatic. */
+  isAutoRefreshed: boolean
   /** Messages about subscribed calendars, by account. */
   feedNotices: Record<string, FeedNotice[]>
   /** Incremented when the views have to scroll to the selected date, even if it hasn't changed. */
@@ -105,6 +107,7 @@ export class Calendar extends Store<CalendarState> {
         reloadCount: 0,
         changeCount: 0,
         refreshCount: 0,
+        isAutoRefreshed: false,
         feedNotices: {},
         scrollResetCount: 0,
         isWide: true,
@@ -147,7 +150,7 @@ export class Calendar extends Store<CalendarState> {
     this.effect(
       () => [this.source !== undefined && !this.state.dialog],
       // The page isn't notified when a calendar has changed.
-      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE_MS, this.refresh) : undefined),
+      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE_MS, this.#autoRefresh) : undefined),
     )
     this.effect(
       () => [this.state.pendingReminder, this.source?.connectionVersion, this.state.dialog === null],
@@ -262,9 +265,16 @@ export class Calendar extends Store<CalendarState> {
 
   refresh = (): void => {
     this.batch(() => {
-      this.set({ refreshCount: this.state.refreshCount + 1 })
+      this.set({ refreshCount: this.state.refreshCount + 1, isAutoRefreshed: false })
       this.#reload()
       this.birthdays.list.refresh()
+    })
+  }
+
+  #autoRefresh = (): void => {
+    this.batch(() => {
+      this.refresh()
+      this.set({ isAutoRefreshed: true })
     })
   }
 

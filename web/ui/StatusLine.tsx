@@ -4,6 +4,8 @@ import './status-line.css'
 interface StatusLineProps {
   busy?: boolean
   error?: string
+  /** Whether screen readers shouldn't announce the status. */
+  isSilent?: boolean
   children?: ReactNode
 }
 
@@ -11,7 +13,7 @@ interface StatusLineProps {
  * A line with a status or an error. It is rendered even while it is empty, because screen readers only announce changes
  * of existing elements.
  */
-export function StatusLine({ busy = false, error, children }: StatusLineProps) {
+export function StatusLine({ busy = false, error, isSilent = false, children }: StatusLineProps) {
   if (error) {
     return (
       <p role="alert" className="status-line error">
@@ -20,7 +22,7 @@ export function StatusLine({ busy = false, error, children }: StatusLineProps) {
     )
   }
   return (
-    <p role="status" className="status-line" aria-busy={busy}>
+    <p role="status" aria-live={isSilent ? 'off' : 'polite'} className="status-line" aria-busy={busy}>
       {children}
     </p>
   )

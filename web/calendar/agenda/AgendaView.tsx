@@ -34,6 +34,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const [initialDay] = useState(() => scroll.initialDay)
   const events = useLoadedEvents(() => initialAgendaWindows(initialDay), 'Agenda could not load.')
   const { windows, loading, error } = useStore(events, (state) => state)
+  const isSilent = useStore(events, () => events.isAutoRefreshed)
 
   const today = useToday()
   const index = useDayIndex(windows)
@@ -118,7 +119,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
       </section>
       <BackToToday scroller={scroller} today={today} rows={rows.length} onBack={() => scroll.scrollTo(today)} />
       <footer className="list-footer">
-        <span role="status">
+        <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
           {loading ? 'Loading agenda...' : countText(index.allEvents.length, index.allTasks.length)}
           {!loading && !events.isComplete && ' · More events have not loaded yet'}
         </span>

@@ -80,6 +80,11 @@ export class LoadedEvents extends Store<LoadedState> {
     return this.state.windows.every(isComplete)
   }
 
+  /** Whether the same events were loaded again automatically. Screen readers would announce that every minute. */
+  get isAutoRefreshed(): boolean {
+    return this.state.plan.staleWindows !== undefined && this.#calendar.state.isAutoRefreshed
+  }
+
   /** Shows these ranges immediately, and loads what they are missing. */
   show(windows: EventWindow[]): void {
     this.set({ windows, plan: { windows } })

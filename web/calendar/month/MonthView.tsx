@@ -163,6 +163,7 @@ function MonthStatus({ events, week }: { events: LoadedEvents; week: string }) {
   const calendar = useCalendar()
   const { calendarsReady, calendarsError } = useStore(calendar, (state) => state)
   const { windows, loading, error } = useStore(events, (state) => state)
+  const isSilent = useStore(events, () => events.isAutoRefreshed)
   const isCurrent = windows[0]!.after === monthWindows(week)[0]!.after
   const text = () => {
     if (!calendarsReady) return 'Loading calendars...'
@@ -173,7 +174,9 @@ function MonthStatus({ events, week }: { events: LoadedEvents; week: string }) {
   }
   return (
     <div className="month-status">
-      <StatusLine error={error || calendarsError}>{text()}</StatusLine>
+      <StatusLine error={error || calendarsError} isSilent={isSilent}>
+        {text()}
+      </StatusLine>
       {error && (
         <button type="button" className="link" onClick={events.refresh}>
           Retry month

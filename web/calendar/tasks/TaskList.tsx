@@ -27,6 +27,7 @@ function Tasks() {
   const calendar = useCalendar()
   const events = useLoadedEvents(() => [ALL_TASKS], 'Tasks could not load.', 1, taskPages)
   const { windows, loading, error } = useStore(events, (state) => state)
+  const isSilent = useStore(events, () => events.isAutoRefreshed)
   const zone = useStore(calendar, ({ selection }) => selection.zone)
   const filter = useStore(calendar, () => calendar.filter)
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady && !state.calendarsError)
@@ -75,7 +76,7 @@ function Tasks() {
         {visibleTasks.length === 0 && <p className="task-list-empty">{emptyText()}</p>}
       </div>
       <footer className="list-footer">
-        <span role="status">
+        <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
           {loading ? 'Loading tasks...' : `${pluralize(visibleTasks.length, 'task')} shown`}
           {hasMore && !loading && ' · More records have not loaded yet'}
         </span>
