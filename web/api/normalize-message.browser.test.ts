@@ -119,6 +119,12 @@ test('converts HTML to text with links, but without hidden content', () => {
   expect(htmlToPlainText(list)).toBe('3. row\n   - far\n7. rest\n\naa. x')
   expect(htmlToPlainText('10<sup>3</sup> m<sup>−2</sup> H<sub>2</sub>O 1<sup>st</sup>')).toBe('10³ m⁻² H₂O 1st')
   expect(htmlToPlainText('10<sup>n+1</sup> u<sub><i>n</i></sub> 5<sup>e</sup>')).toBe('10ⁿ⁺¹ uₙ 5e')
+  const symbols =
+    '204 <font face="Wingdings" size=3>&#224;</font> 302 <span style="font-family:Wingdings">\uf0fc<b style="font:7pt Arial">J</b></span>'
+  expect(htmlToPlainText(symbols)).toBe('204 → 302 ✓J')
+  expect(htmlToPlainText('5 <span style="font-family:Symbol">m</span>g <i style="font-family:Symbol">mg</i>')).toBe(
+    '5 μg mg',
+  )
   expect(previewTextOf('<!DOCTYPE html><html><body><p>Spring  sale</p></body></html>')).toBe('Spring sale')
   expect(previewTextOf('<html><head></head></html>')).toBe('Open message to read')
   expect(previewTextOf('<style>p{}</style><p>One</p><script>two()</script>')).toBe('One')

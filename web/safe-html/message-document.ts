@@ -91,7 +91,7 @@ function markNonContentImage(image: HTMLImageElement): void {
 }
 
 function checkAttributes(element: Element): void {
-  element.removeAttribute('border')
+  for (const name of ['border', 'face']) element.removeAttribute(name)
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
   // Browsers lay out all columns that a colspan creates.

@@ -1,5 +1,6 @@
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseHtml } from './parse-html.ts'
+import { replaceSymbolFonts } from './symbol-fonts.ts'
 
 const TAGS =
   'p br div span strong b em i u s strike del ins sup sub small font bdi abbr address blockquote pre code hr ' +
@@ -7,7 +8,7 @@ const TAGS =
   'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
 const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
-  'id name bgcolor color border'
+  'id name bgcolor color face border'
 
 /** The last result, because a message is converted both to plain text and to a document. */
 let cached: { source: HTMLElement; fragment: DocumentFragment } | undefined
@@ -28,6 +29,7 @@ function sanitize(source: HTMLElement): DocumentFragment {
     // message need the ids.
     SANITIZE_DOM: false,
   })
+  replaceSymbolFonts(fragment)
   // Hebrew and Arabic mail often sets the direction on the html or body element.
   const hasStyle = [source, source.parentElement].some((element) => element?.style.direction === 'rtl')
   if (hasStyle || source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {

@@ -1,6 +1,7 @@
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { parseSheet } from '../../safe-html/message-styles.ts'
 import { replaceRaisedDigits } from '../../safe-html/raised-digits.ts'
+import { replaceSymbolFonts } from '../../safe-html/symbol-fonts.ts'
 import { hexColor, replaceFonts } from '../replace-fonts.ts'
 import { STRUCTURE } from './pasted-lines.ts'
 import { isLight } from './text-style.ts'
@@ -10,6 +11,7 @@ const COLORED = '[style*="background-color"]'
 
 /** Brings the styles of other programs into the form that messages support. */
 export function convertStyles(fragment: DocumentFragment): void {
+  replaceSymbolFonts(fragment)
   applyAttributes(fragment)
   replaceFonts(fragment)
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
