@@ -37,10 +37,11 @@ export function bodyMediaParts(email: MailFileSource): MailFilePart[] {
   return uniqueParts(parts.filter((part) => isBodyMedia(part) && isPartId(part.partId)))
 }
 
-/** Whether a part is another version of the text: AMP for Gmail, or for the Apple Watch. */
+/** Whether a part is another version of the text: for Gmail (AMP and reactions with an emoji), or for the Apple Watch. */
 export function isAlternativeText({ type, disposition }: Pick<MailFilePart, 'type' | 'disposition'>): boolean {
-  return disposition !== 'attachment' && /^text\/(?:x-amp-html|watch-html)$/i.test(type ?? '')
+  return disposition !== 'attachment' && ALTERNATIVE_TEXT.test(type ?? '')
 }
+const ALTERNATIVE_TEXT = /^text\/(?:x-amp-html|vnd\.google\.email-reaction\+json|watch-html)$/i
 
 /** All files of a message: its attachments, followed by those in its body. */
 export function messageFiles(email: MailFileSource): MailFilePart[] {

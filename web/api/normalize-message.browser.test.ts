@@ -72,7 +72,8 @@ test.each([
 })
 
 test('files without a name are called after their type, and other versions of the text are not files', () => {
-  const types = ['text/x-amp-html', 'message/rfc822', 'message/delivery-status', 'application/x-thing']
+  const versions = ['text/x-amp-html', 'text/vnd.google.email-reaction+json']
+  const types = [...versions, 'message/rfc822', 'message/delivery-status', 'application/x-thing']
   const attachments = types.map((type, index) => ({ partId: `${index}`, type }))
   const { files } = record({ htmlBody: [html], attachments })
   expect(files.map(({ name }) => name)).toEqual(['Message.eml', 'Delivery report.txt', 'Attachment'])
