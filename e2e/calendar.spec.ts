@@ -223,6 +223,19 @@ test('a printed calendar contains only the days on the screen', async ({ page })
   }
 })
 
+test('an event is printed to its end, with all guests', async ({ page }) => {
+  await page.getByRole('button', { name: 'Month', exact: true }).click()
+  await page.getByRole('button', { name: 'New Event' }).click()
+  const dialog = page.getByRole('dialog')
+  await dialog.getByLabel('Event title').fill('Gala')
+  await dialog.getByLabel('Event description').fill('Guest\n'.repeat(60))
+  await dialog.getByRole('button', { name: 'Save event' }).click()
+  await page.locator('.month-layout .event-row', { hasText: 'Gala' }).click()
+  await page.emulateMedia({ media: 'print' })
+  const hiddenHeight = dialog.locator('.dialog-body').evaluate((body) => body.scrollHeight - body.clientHeight)
+  expect(await hiddenHeight).toBe(0)
+})
+
 test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
   const back = page.getByRole('button', { name: 'Previous today' })
