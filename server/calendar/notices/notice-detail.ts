@@ -7,6 +7,7 @@ import { objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { eventSummary, isSeries, taskSummary } from '../entries/calendar-records.ts'
+import { findDeclinedEvents } from '../events/declined-events.ts'
 import { isZone } from '../local-time.ts'
 import { findRecurrenceId } from '../reading/listed-events.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
@@ -91,7 +92,8 @@ export class CalendarNoticeDetail {
       isDue(event, each, calendars.isStalwart),
     )
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
-    const active = !isOver && event.isDraft !== true && subscribed.length > 0 && alerts.length > 0
+    const isPlanned = !isOver && event.isDraft !== true && !(await findDeclinedEvents(calendars, [event])).has(event)
+    const active = isPlanned && subscribed.length > 0 && alerts.length > 0
     return { base, event, notice, calendars: eventCalendars, state, alerts, active }
   }
 

@@ -167,6 +167,24 @@ describe.each(servers)('$name', ({ mail, connection, accountId, putFile, change,
     })
   })
 
+  test('shows no reminder of a meeting that the user has declined', async () => {
+    const organizer = { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { owner: true } }
+    const calendarAddress = `mailto:${anna.login}`
+    const guest = {
+      '@type': 'Participant',
+      calendarAddress,
+      roles: { attendee: true },
+      participationStatus: 'accepted',
+    }
+    const id = await put({
+      ...{ title: 'Now', start: fromNow(3), alerts: alerts('-PT5M') },
+      ...{ organizerCalendarAddress: organizer.calendarAddress, participants: { organizer, guest } },
+    })
+    expect(await detail.resolve(noticeOf(id), 'notify', zone)).toMatchObject({ item: { title: 'Now' } })
+    await change(id, { 'participants/guest/participationStatus': 'declined' })
+    expect(await detail.resolve(noticeOf(id), 'notify', zone)).toEqual({ item: null })
+  })
+
   test('adds only one reminder if the response to a snooze is lost, and can snooze that again', async () => {
     const id = await put({ title: 'Later', start: fromNow(3), alerts: alerts('-PT5M') })
     const snooze = await act(noticeOf(id), { kind: 'snooze', minutes: 10 })
