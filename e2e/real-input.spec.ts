@@ -69,6 +69,10 @@ test('what is typed after Tab stays in the message', async ({ page }) => {
   await body.press('Control+End')
   await typeAmount()
   await expect(body).toHaveText('Oars:    Two of themOars:    Two of them')
+  const delivery = page.getByLabel('Delivery', { exact: true })
+  while (!(await delivery.evaluate((menu) => menu.matches(':focus')))) await page.keyboard.press('Tab')
+  await page.keyboard.press('s')
+  await expect(delivery).toHaveValue('later')
 })
 
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {

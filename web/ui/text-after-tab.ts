@@ -2,7 +2,8 @@
 const PAUSE_MS = 1500
 
 const MESSAGE_TEXT = '.composer-body textarea, .rich-text-content [contenteditable="true"], .quick-reply textarea'
-const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
+/** Menus accept letters, too. But people don't mean to choose a paragraph style, which is right after the text. */
+const FIELD = 'input, textarea, select:not(.rich-text-toolbar > select), [contenteditable="true"]'
 
 /**
  * Tab leaves the text of a message, so that people reach the buttons without a mouse. But others press it to indent the
@@ -23,7 +24,7 @@ export function returnToTextAfterTab(): void {
       return
     }
     const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
-    if (left && isTyped && timeStamp - left.timeStamp < PAUSE_MS && !element.closest(TEXT_FIELD)) {
+    if (left && isTyped && timeStamp - left.timeStamp < PAUSE_MS && !element.closest(FIELD)) {
       event.stopPropagation()
       left.text.focus()
       document.execCommand('insertText', false, left.indent)
