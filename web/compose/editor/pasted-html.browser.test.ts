@@ -24,3 +24,10 @@ test('text that was copied here stays without a color if Safari has added one', 
   const html = `<p data-tavro-copy="" data-pm-slice="1 1 []" style="${added}"><strong>this</strong></p>`
   expect(pastedHtml(html, 'this', [])).toBe('<p><strong>this</strong></p>')
 })
+
+test('lists from a page have the same size as its paragraphs, but enlarged words stay large', () => {
+  const copied = 'font-size: 13px; -webkit-text-stroke-width: 0px'
+  const big = '<span style="font-size: 24px">big</span>'
+  const html = `<p style="${copied}">a ${big}</p><ul style="${copied}"><li style="font-size: 13px">b</li></ul>`
+  expect(pastedHtml(html, 'a big\nb', [])).toBe(`<p>a ${big}</p><ul><li>b</li></ul>`)
+})

@@ -3,7 +3,7 @@ import { parseSheet } from '../../safe-html/message-styles.ts'
 import { replaceRaisedDigits } from '../../safe-html/raised-digits.ts'
 import { replaceSymbolFonts } from '../../safe-html/symbol-fonts.ts'
 import { hexColor, replaceFonts } from '../replace-fonts.ts'
-import { STRUCTURE } from './pasted-lines.ts'
+import { INLINE, STRUCTURE } from './pasted-lines.ts'
 import { isLight } from './text-style.ts'
 
 const BLACK = /^#([0-3].){3}$/
@@ -14,7 +14,11 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceSymbolFonts(fragment)
   applyAttributes(fragment)
   replaceFonts(fragment)
-  for (const element of fragment.querySelectorAll<HTMLElement>('[style]')) {
+  const styled = Array.from(fragment.querySelectorAll<HTMLElement>('[style]'))
+  // The page has chosen the fonts of its items and cells, too. They would differ from the paragraphs around them.
+  if (styled.some(hasComputedStyle))
+    for (const element of styled) if (!element.matches(INLINE)) removeFont(element.style)
+  for (const element of styled) {
     replaceColorNames(element.style)
     // How browsers express the `align` attribute, which messages have in tables.
     element.style.textAlign = element.style.textAlign.replace(/^-(?:webkit|moz)-/, '')
@@ -57,10 +61,8 @@ function replaceColorNames(style: CSSStyleDeclaration): void {
 /** Removes the colors of the page that the text was copied from: black on white, or light text on a dark page. */
 function removePageStyle(element: HTMLElement): void {
   const { style } = element
-  // Chromium and Safari copy all computed styles of the text. Only they include this property.
-  const isComputed = style.webkitTextStrokeWidth !== ''
-  if (isComputed || element.matches(STRUCTURE))
-    for (const property of ['font-family', 'font-size']) style.removeProperty(property)
+  const isComputed = hasComputedStyle(element)
+  if (isComputed || element.matches(STRUCTURE)) removeFont(style)
   const background = richColor(style.backgroundColor) ?? '#ffffff'
   if (background !== '#ffffff' && !(isComputed && BLACK.test(background))) return
   style.backgroundColor = ''
@@ -68,6 +70,15 @@ function removePageStyle(element: HTMLElement): void {
   if (element.closest(COLORED)) return
   const color = richColor(style.color) ?? ''
   if (isLight(color) || BLACK.test(color)) style.color = ''
+}
+
+/** Chromium and Safari copy all computed styles of the text. Only they include this property. */
+function hasComputedStyle({ style }: HTMLElement): boolean {
+  return style.webkitTextStrokeWidth !== ''
+}
+
+function removeFont(style: CSSStyleDeclaration): void {
+  for (const property of ['font-family', 'font-size']) style.removeProperty(property)
 }
 
 /** The tags for emphasis that some programs express with styles. */
