@@ -212,6 +212,8 @@ test('every layout has room for mail on a laptop, and a way back to the list', a
   await page.reload()
   await rows.first().click()
   await expect(rows.first()).toBeHidden()
+  await page.goBack()
+  await rows.first().click()
   await page.getByRole('button', { name: 'Back to inbox' }).click()
   await expect(rows.first()).toBeFocused()
 })

@@ -43,6 +43,7 @@ export function MailSection() {
     open,
     useMail((mail) => mail.closeReader),
     'mail',
+    useMail((mail) => mail.readingLayout === 'list'),
   )
   useEffect(() => {
     if (open && reader.current) followToReader(reader.current)

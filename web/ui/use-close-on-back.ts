@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent } from 'react'
 
 const narrowQuery = matchMedia('(max-width: 760px)')
 const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
+const everywhere = matchMedia('all')
 
 type Layers = (() => void)[]
 
@@ -27,11 +28,16 @@ const openLayers = (): Layers => Object.values(layers).flat()
 let isGoingBack = false
 
 /**
- * Makes the browser's Back button close a part of the page that covers another one, instead of leaving Tavro. This only
- * happens in narrow windows.
+ * Makes the browser's Back button close a part of the page that covers another one, instead of leaving Tavro. Unless
+ * `isWide` is set, this only happens in narrow windows.
  */
-export function useCloseOnBack(open: boolean, close: () => void, level: 'mail' | 'section' | 'part' = 'part'): void {
-  useLayer(layers[level], open, close, narrowQuery)
+export function useCloseOnBack(
+  open: boolean,
+  close: () => void,
+  level: 'mail' | 'section' | 'part' = 'part',
+  isWide = false,
+): void {
+  useLayer(layers[level], open, close, isWide ? everywhere : narrowQuery)
 }
 
 /** Does the same for dialogs, drawers and menus, which also cover the page on tablets. */
