@@ -49,8 +49,13 @@ export async function measureBusyTime(browser: Browser, page: Page, act: () => P
   return time / 1000
 }
 
-async function trace(browser: Browser, page: Page, act: () => Promise<unknown>): Promise<TraceEvent[]> {
-  await browser.startTracing(page, { categories: ['toplevel', 'blink.user_timing'] })
+export async function trace(
+  browser: Browser,
+  page: Page,
+  act: () => Promise<unknown>,
+  categories = ['toplevel', 'blink.user_timing'],
+): Promise<TraceEvent[]> {
+  await browser.startTracing(page, { categories })
   await act()
   return JSON.parse((await browser.stopTracing()).toString()).traceEvents
 }

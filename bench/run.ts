@@ -3,6 +3,7 @@ import { afterActions } from './after-actions.ts'
 import { busyGrid } from './busy-grid.ts'
 import { calendarWeek } from './calendar-week.ts'
 import { contacts } from './contacts.ts'
+import { drawing } from './drawing.ts'
 import { everydaySteps } from './everyday-steps.ts'
 import { farMailbox } from './far-mailbox.ts'
 import { files } from './files.ts'
@@ -34,6 +35,7 @@ const measurements: (() => Promise<Measurement[]>)[] = [
   newsletter,
   actionFeedback,
   everydaySteps,
+  drawing,
 ]
 
 /** The names on the command line: `npm run bench -- inbox contacts` runs only these two. */
