@@ -19,6 +19,14 @@ test('prices in a table that was copied from a message stay on the right', () =>
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
 
+test('leaves out hidden rows of Excel and comments of Word', () => {
+  const rows = '<tr><td>Ann</td><td>12</td></tr><tr height=0 style="display:none"><td>Bob</td><td>8</td></tr>'
+  expect(pastedHtml(`<table>${rows}</table>`, '', [])).not.toContain('Bob')
+  const anchor = '<span class=MsoCommentReference><a class=msocomanchor href="#_msocom_1">[AF1]</a></span>'
+  const comment = '<div style="mso-element:comment-list"><hr><div style="mso-element:comment">Too weak</div></div>'
+  expect(pastedHtml(`<p>Good work${anchor}.</p>${comment}`, '', [])).toBe('<p>Good work.</p>')
+})
+
 test('text that was copied here stays without a color if Safari has added one', () => {
   const added = 'caret-color: #000; color: #000; -webkit-tap-highlight-color: #0006; -webkit-text-stroke-width: 0px'
   const html = `<p data-tavro-copy="" data-pm-slice="1 1 []" style="${added}"><strong>this</strong></p>`

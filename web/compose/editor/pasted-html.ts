@@ -1,5 +1,6 @@
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
+import { isInvisible } from '../../safe-html/message-styles.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
@@ -13,6 +14,8 @@ import { makeWordLists } from './word-lists.ts'
 const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
+/** Word also copies the comments on a text. */
+const WORD_COMMENTS = '[style*="mso-element:comment" i], .MsoCommentReference, .msocomanchor'
 /** Tiptap would join the lines of the last ones. */
 const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's', 'center, dt, main, nav': 'div' }
 
@@ -25,6 +28,7 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   const fragment = sanitizeToFragment(html, TAGS, ATTRIBUTES)
   restoreSpaces(fragment)
   applyClasses(fragment)
+  removeHidden(fragment)
   replaceSingleCell(fragment)
   keepLines(fragment, plain)
   makeWordLists(fragment)
@@ -45,6 +49,13 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
 function restoreSpaces(fragment: DocumentFragment): void {
   for (const space of fragment.querySelectorAll('.Apple-converted-space'))
     if (space.textContent === '\u00a0') space.replaceWith(' ')
+}
+
+/** Hidden rows of Excel and comments of Word aren't meant for the recipient. */
+function removeHidden(fragment: DocumentFragment): void {
+  for (const comment of fragment.querySelectorAll(WORD_COMMENTS)) comment.remove()
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style]'))
+    if (isInvisible(element.style)) element.remove()
 }
 
 /** A single cell is copied for its text. */
