@@ -19,9 +19,11 @@ test('prices in a table that was copied from a message stay on the right', () =>
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
 
-test('leaves out hidden rows of Excel and comments of Word', () => {
+test('leaves out hidden rows and comments of office programs', () => {
   const rows = '<tr><td>Ann</td><td>12</td></tr><tr height=0 style="display:none"><td>Bob</td><td>8</td></tr>'
   expect(pastedHtml(`<table>${rows}</table>`, '', [])).not.toContain('Bob')
+  const cell = '<a class="comment-indicator"></a>\n<comment>cheated</comment>\nAnn'
+  expect(pastedHtml(`<table><tr><td>${cell}</td><td>7</td></tr></table>`, '', [])).not.toContain('cheated')
   const anchor = '<span class=MsoCommentReference><a class=msocomanchor href="#_msocom_1">[AF1]</a></span>'
   const comment = '<div style="mso-element:comment-list"><hr><div style="mso-element:comment">Too weak</div></div>'
   expect(pastedHtml(`<p>Good work${anchor}.</p>${comment}`, '', [])).toBe('<p>Good work.</p>')

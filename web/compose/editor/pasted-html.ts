@@ -11,11 +11,11 @@ import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
 import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
-const TAGS = [...RICH_TAGS, ...BLOCKS, 'font', 'style', 'sub', 'sup', 'strike', 'del']
+const TAGS = [...RICH_TAGS, ...BLOCKS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
-/** Word also copies the comments on a text. */
-const WORD_COMMENTS = '[style*="mso-element:comment" i], .MsoCommentReference, .msocomanchor'
+/** LibreOffice Calc and Word also copy the comments on cells and texts. */
+const COMMENTS = 'comment, [style*="mso-element:comment" i], .MsoCommentReference, .msocomanchor'
 /** Tiptap would join the lines of the last ones. */
 const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's', 'center, dt, main, nav': 'div' }
 
@@ -51,9 +51,9 @@ function restoreSpaces(fragment: DocumentFragment): void {
     if (space.textContent === '\u00a0') space.replaceWith(' ')
 }
 
-/** Hidden rows of Excel and comments of Word aren't meant for the recipient. */
+/** Comments and the hidden rows of a table aren't meant for the recipient. */
 function removeHidden(fragment: DocumentFragment): void {
-  for (const comment of fragment.querySelectorAll(WORD_COMMENTS)) comment.remove()
+  for (const comment of fragment.querySelectorAll(COMMENTS)) comment.remove()
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]'))
     if (isInvisible(element.style)) element.remove()
 }
