@@ -113,6 +113,19 @@ test('delivers reminders, rejects a third stream, and ends the others at sign-ou
   expect(await several.next()).toBeUndefined()
 })
 
+test('a stream can be opened again whenever its connection breaks, even if the server has not noticed that', async () => {
+  const client = new Client(tavro.url)
+  const { primaryCalendarAccountId, connectionId, connectionVersion } = await client.signIn(ann.login, ann.password)
+  const accounts = [primaryCalendarAccountId!]
+  const routes: [string, string[]][] = [
+    ['api/calendar-alerts', ['accountId', accounts[0]!]],
+    ['api/calendar-alerts-connections', ['source', JSON.stringify({ connectionId, connectionVersion, accounts })]],
+  ]
+  for (const [path, source] of routes)
+    for (let attempt = 1; attempt <= 3; attempt++)
+      expect((await open(client, path, [source, ['stream', path]])).status, `${path} ${attempt}`).toBe(200)
+})
+
 test('delivers the reminders of a shared calendar that the user has selected, although Stalwart leaves them out', async () => {
   const [owner, user] = [mail.account(anna.login), mail.account(ben.login)]
   const [calendar] = owner.calendars.calendars.all()

@@ -12,7 +12,8 @@ const MAX_TIMER_MS = 2 ** 31 - 1
 
 /** Keeps track of the open streams of each sign-in, which end with the sign-in or the application. */
 export class OpenStreams {
-  readonly #all = new Set<AbortController>()
+  /** With the id that the page has given to each. */
+  readonly #all = new Map<AbortController, string | null>()
   readonly #now: () => number
 
   constructor(now: () => number) {
@@ -20,9 +21,10 @@ export class OpenStreams {
   }
 
   /** Throws unless each of these sign-ins can open one more stream. */
-  admit(sessions: readonly SignInSession[]): void {
+  admit(sessions: readonly SignInSession[], id: string | null): void {
+    if (id !== null) for (const { calendarStreams } of sessions) this.#endBroken(calendarStreams ?? [], id)
     const isFull = ({ calendarStreams = new Set() }: SignInSession) =>
-      this.#all.intersection(calendarStreams).size >= MAX_PER_SIGN_IN
+      calendarStreams.intersection(this.#all).size >= MAX_PER_SIGN_IN
     if (this.#all.size + sessions.length > MAX_STREAMS || sessions.some(isFull))
       throw new Failure(
         429,
@@ -31,16 +33,28 @@ export class OpenStreams {
       )
   }
 
+  /**
+   * Browsers open a stream again, with the same id, when its connection breaks. A phone that has left its Wi-Fi can't
+   * tell the server about that.
+   */
+  #endBroken(streams: Iterable<AbortController>, id: string): void {
+    for (const stream of streams) {
+      if (this.#all.get(stream) !== id) continue
+      stream.abort()
+      this.#all.delete(stream)
+    }
+  }
+
   /** Runs a stream until it ends or `stop` is aborted, at the latest when the sign-in expires. */
   async run<T>(
     session: SignInSession,
     work: (stop: AbortController) => Promise<T>,
-    maxDuration = MAX_TIMER_MS,
+    { id = null, maxDuration = MAX_TIMER_MS }: { id?: string | null; maxDuration?: number } = {},
   ): Promise<T> {
     const stop = new AbortController()
     session.calendarStreams ??= new Set()
-    const lists = [session.calendarStreams, this.#all]
-    for (const streams of lists) streams.add(stop)
+    session.calendarStreams.add(stop)
+    this.#all.set(stop, id)
     const duration = Math.min(session.expires - this.#now(), maxDuration, MAX_TIMER_MS)
     const timer = setTimeout(() => stop.abort(), Math.max(duration, 1))
     try {
@@ -48,11 +62,12 @@ export class OpenStreams {
     } finally {
       stop.abort()
       clearTimeout(timer)
-      for (const streams of lists) streams.delete(stop)
+      session.calendarStreams.delete(stop)
+      this.#all.delete(stop)
     }
   }
 
   close(): void {
-    for (const stream of this.#all) stream.abort()
+    for (const stream of this.#all.keys()) stream.abort()
   }
 }

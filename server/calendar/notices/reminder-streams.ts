@@ -81,7 +81,8 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
   const { query, response, session, connection } = exchange
   const accounts = query.getAll('accountId')
   calendarStreamUrl(connection, accounts)
-  streams.admit([session])
+  const id = query.get('stream')
+  streams.admit([session], id)
   const work = async (stop: AbortController) => {
     const events = new EventStream(response, stop)
     try {
@@ -99,7 +100,7 @@ export async function reminderStream(exchange: SignedInExchange, streams: OpenSt
       events.end()
     }
   }
-  await streams.run(session, work, LIFETIME_MS)
+  await streams.run(session, work, { id, maxDuration: LIFETIME_MS })
   if (!response.headersSent && !response.destroyed)
     throw new Failure(502, 'CALENDAR_STREAM_ENDED', 'Calendar reminder delivery disconnected. Reconnecting.')
 }
@@ -116,7 +117,8 @@ type ResolvedSource =
 /** Streams the due reminders of several sign-ins to the page. If one fails, the others continue. */
 export async function combinedReminderStream(exchange: Exchange, streams: OpenStreams): Promise<void> {
   const sources = reminderSources(exchange.query.getAll('source')).map((source) => resolveSource(exchange, source))
-  streams.admit(sources.flatMap(({ session }) => session ?? []))
+  const sessions = sources.flatMap(({ session }) => session ?? [])
+  streams.admit(sessions, exchange.query.get('stream'))
   const stop = new AbortController()
   const events = new EventStream(exchange.response, stop)
   const timer = setTimeout(() => stop.abort(), LIFETIME_MS)
@@ -191,7 +193,7 @@ async function forwardReminders(
   if (!session) return events.send('sourceError', { ...identity, code: source.code })
   let { since = Date.now() } = source
   const sendError = (code: string) => events.send('sourceError', { ...identity, code })
-  await streams.run(session, async (stopSource) => {
+  const forward = async (stopSource: AbortController) => {
     const signal = AbortSignal.any([stopSource.signal, stop.signal])
     while (!signal.aborted) {
       try {
@@ -216,5 +218,6 @@ async function forwardReminders(
       }
     }
     if (!stop.signal.aborted) await sendError('SESSION_EXPIRED')
-  })
+  }
+  await streams.run(session, forward, { id: query.get('stream') })
 }

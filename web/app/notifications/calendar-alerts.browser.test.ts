@@ -82,7 +82,10 @@ test('uses one stream for all mailboxes, and forwards reminders to the right one
   const [, own] = streams
   expect([own!.route, Object.fromEntries(own!.query)]).toEqual([
     'calendar-alerts',
-    { accountId: 'b', timeZone: localTimeZone(), connectionId: 'anna', connectionVersion: '1' },
+    {
+      ...{ accountId: 'b', timeZone: localTimeZone(), connectionId: 'anna', connectionVersion: '1' },
+      stream: expect.any(String),
+    },
   ])
   expect(open()).toEqual([sharedStream, own])
   own!.send('ready')

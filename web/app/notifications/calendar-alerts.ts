@@ -131,7 +131,9 @@ class AlertStream {
   constructor(subscribed: ReadonlySet<CalendarAlertListener>, { ready, failed }: StreamEvents) {
     this.#subscribed = subscribed
     this.#listeners = [...subscribed]
-    this.#source = new EventSource(pageRelativeUrl(`api/${streamPath(this.#listeners)}`))
+    // When the connection breaks, the browser opens the stream again with the same id.
+    const path = `${streamPath(this.#listeners)}&stream=${crypto.randomUUID()}`
+    this.#source = new EventSource(pageRelativeUrl(`api/${path}`))
     this.#source.addEventListener('error', () => failed(this.#source.readyState === EventSource.CLOSED))
     if (this.#listeners.length === 1) this.#listenForOne(ready)
     else this.#listenForSeveral(ready)
