@@ -7,6 +7,7 @@ import {
 } from '../../api/reminder-notices.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import type { ConnectionNotifier } from './connection-notifier.ts'
+import { storeShownReminders } from './reminders-before-reload.ts'
 
 const DueReminderCards = lazyComponent(
   () => import('./DueReminderCards.tsx').then((module) => module.DueReminderCards),
@@ -33,6 +34,7 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
       }),
     [],
   )
+  useEffect(() => storeShownReminders(due.map(({ notice }) => notice)), [due])
   const all = due.flatMap((reminder) => {
     const notifier = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
     return notifier ? [{ ...reminder, notifier }] : []

@@ -22,6 +22,7 @@ import { subscribeCalendarAlerts } from './calendar-alerts.ts'
 import { hasNotificationFocus } from './focus-lock.ts'
 import type { NotificationText } from './mail-notice.ts'
 import { RecentKeys } from './recent-keys.ts'
+import { restoreShownReminders } from './reminders-before-reload.ts'
 import { runInOneTab } from './run-in-one-tab.ts'
 import type { WatchOptions } from './watch-new-mail.ts'
 
@@ -42,6 +43,11 @@ const RETRY_DELAYS_MS = [2000, 8000, 20_000, 40_000]
 /** Shows due reminders until the signal is aborted. Only one tab does this at a time. */
 export function watchCalendarReminders(options: WatchOptions): Promise<void> {
   const { scope, show, signal } = options
+  const showAgain = async (notice: CalendarReminderNotice) => {
+    const about = await loadReminderDetail(notice, options)
+    if (about.item) broadcastReminder({ due: { notice, about } })
+  }
+  void restoreShownReminders(options, showAgain).catch(() => {})
   return runInOneTab(`tavro-calendar-notifications:${scope}`, signal, async () => {
     const target = show ? await ensureNotificationWorker() : undefined
     if (!signal.aborted) await new ReminderWatcher(options, target).run()
