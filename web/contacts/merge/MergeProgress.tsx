@@ -33,7 +33,7 @@ export function MergeProgress({ run, merge, options, busy }: MergeProgressProps)
   }
   return (
     <>
-      <h3>{MERGE_PHASE_LABELS[phase]}</h3>
+      <h3 aria-live="polite">{MERGE_PHASE_LABELS[phase]}</h3>
       <p>
         Keep {nameOf(keeperId) ?? 'the combined contact'}. {contacts.length} original contacts saved for recovery.
       </p>
@@ -92,9 +92,11 @@ function Removal({ run, busy }: { run: MergeRun; busy: boolean }) {
   const contacts = removal?.contacts ?? []
   return (
     <section className="card" aria-label="Duplicate removal review">
-      <h3>
-        Remove {contacts.length} duplicate {contacts.length === 1 ? 'contact' : 'contacts'}?
-      </h3>
+      <div role="alert">
+        <h3>
+          Remove {contacts.length} duplicate {contacts.length === 1 ? 'contact' : 'contacts'}?
+        </h3>
+      </div>
       <p>
         The combined contact and visible references have been checked. These original contacts will be permanently
         deleted from the server. A recovery copy remains in merge history.
