@@ -18,9 +18,9 @@ const PROPERTIES = ['id', 'uid', 'participants', 'recurrenceOverrides']
 const oversizedListsOf = perSignIn(() => new ExpiringCache<true>({ lifetimeMs: 10 * 60_000, maxSize: 16 }))
 
 /**
- * Finds the listed events and occurrences that the user has declined. Lists are read without guests, since these can be
- * larger than everything else. Here, the guests of invitations are read, once for each series. If that fails, no event
- * counts as declined.
+ * Finds the listed events and occurrences that the user has declined, or the owner of a shared calendar. Lists are read
+ * without guests, since these can be larger than everything else. Here, the guests of invitations are read, once for
+ * each series. If that fails, no event counts as declined.
  */
 export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonObject[]): Promise<Set<JsonObject>> {
   const isInvitation = ({ '@type': type, isOrigin, status }: JsonObject) =>
@@ -34,8 +34,8 @@ export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonO
   if (oversized.get(key)) return new Set()
   try {
     const request = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
-    const [identities, response] = await Promise.all([actions.identities(), request])
-    const addresses = ownAddresses(identities)
+    const [owners, response] = await Promise.all([actions.organizers(), request])
+    const addresses = ownAddresses(owners)
     const isDeclined = (event: JsonObject) => {
       const source = objectIn(response, seriesIdOf(event))
       if (!source || source.uid !== event.uid) return false
