@@ -29,6 +29,11 @@ test('leaves out hidden rows and comments of office programs', () => {
   expect(pastedHtml(`<p>Good work${anchor}.</p>${comment}`, '', [])).toBe('<p>Good work.</p>')
 })
 
+test('keeps emojis that another program shows as images', () => {
+  const image = (alt: string) => `<img src="https://web.whatsapp.com/emoji.png" alt="${alt}">`
+  expect(pastedHtml(`See you ${image('❤️')}${image('👍🏽')}${image('Photo 1')}`, '', [])).toBe('See you ❤️👍🏽')
+})
+
 test('text that was copied here stays without a color if Safari has added one', () => {
   const added = 'caret-color: #000; color: #000; -webkit-tap-highlight-color: #0006; -webkit-text-stroke-width: 0px'
   const html = `<p data-tavro-copy="" data-pm-slice="1 1 []" style="${added}"><strong>this</strong></p>`

@@ -16,6 +16,7 @@ const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color
 const CELLS = 'td, th'
 /** LibreOffice Calc and Word also copy the comments on cells and texts. */
 const COMMENTS = 'comment, [style*="mso-element:comment" i], .MsoCommentReference, .msocomanchor'
+const EMOJI = /^\p{RGI_Emoji}+$/v
 /** Tiptap would join the lines of the last ones. */
 const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's', 'center, dt, main, nav': 'div' }
 
@@ -29,6 +30,7 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   restoreSpaces(fragment)
   applyClasses(fragment)
   removeHidden(fragment)
+  replaceEmojiImages(fragment)
   replaceSingleCell(fragment)
   keepLines(fragment, plain)
   makeWordLists(fragment)
@@ -56,6 +58,11 @@ function removeHidden(fragment: DocumentFragment): void {
   for (const comment of fragment.querySelectorAll(COMMENTS)) comment.remove()
   for (const element of fragment.querySelectorAll<HTMLElement>('[style]'))
     if (isInvisible(element.style)) element.remove()
+}
+
+/** WhatsApp, Gmail and Teams show emojis as images, which would be omitted. */
+function replaceEmojiImages(fragment: DocumentFragment): void {
+  for (const image of fragment.querySelectorAll('img')) if (EMOJI.test(image.alt)) image.replaceWith(image.alt)
 }
 
 /** A single cell is copied for its text. */
