@@ -137,6 +137,15 @@ test.describe('with other mail providers', () => {
     await expect(accountButton(page)).toContainText('ada@firm.com')
     await expect(page.locator('.message-row')).toContainText('For ab12')
 
+    // The mailbox can be set up on another computer.
+    await accountButton(page).click()
+    await page.getByText('Move your account list').click()
+    const download = page.waitForEvent('download')
+    await page.getByRole('button', { name: 'Export account list' }).click()
+    await page.getByLabel('Account list file').setInputFiles(await (await download).path())
+    await expect(page.getByText('From mail.firm.com')).toBeVisible()
+    await page.getByLabel('Server for ada@firm.com').selectOption('Other mail provider')
+
     // Other users of the same provider don't get the last user name.
     await page.context().clearCookies()
     await enterAddress(page, 'ben@firm.com')

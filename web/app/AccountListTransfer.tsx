@@ -12,7 +12,7 @@ import './account-list-transfer.css'
 
 interface AccountListTransferProps {
   sessions: PublicSession[]
-  /** The configured mail servers. */
+  /** The mail servers to choose from. */
   choices: { id: string; label: string }[]
   busy: boolean
   onConnect(serverId: string, username: string): void
@@ -27,7 +27,7 @@ export function AccountListTransfer({ sessions, choices, busy, onConnect }: Acco
 
   const exportList = () =>
     run(async () => {
-      const list = new Blob([exportAccountList(sessions, choices)], { type: 'application/json' })
+      const list = new Blob([exportAccountList(sessions)], { type: 'application/json' })
       downloadBlob('tavro-accounts.json', list)
     }, 'The account list could not be exported.')
   const importList = ([file]: File[]) => {

@@ -62,7 +62,7 @@ interface ServerFormProps {
 }
 
 /** Choices that are available in addition to the configured servers. */
-const OTHER_PROVIDER: PublicServer = {
+export const OTHER_PROVIDER: PublicServer = {
   id: 'other',
   label: 'Other mail provider',
   password: true,

@@ -6,15 +6,11 @@ const file = { format: 'tavro-account-list', version: 1, accounts: [entry] }
 
 test('imports an exported list', () => {
   const sessions = [
-    { serverId: 'home', username: 'mira' },
-    { serverId: 'work', username: 'mira' },
-    { serverId: 'home', username: 'mira' },
-  ]
-  const text = exportAccountList(sessions, [{ id: 'home', label: 'Home' }])
-  expect(parseAccountList(text)).toEqual([
     { serverId: 'home', serverLabel: 'Home', username: 'mira' },
     { serverId: 'work', serverLabel: 'work', username: 'mira' },
-  ])
+  ]
+  const text = exportAccountList([...sessions, sessions[0]!])
+  expect(parseAccountList(text)).toEqual(sessions)
   expect(parseAccountList(JSON.stringify(file))).toEqual([entry])
 })
 

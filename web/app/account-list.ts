@@ -7,11 +7,6 @@ export interface ListedAccount {
   username: string
 }
 
-interface ServerChoice {
-  id: string
-  label: string
-}
-
 const ACCOUNT_LIST_LIMIT = 10
 export const ACCOUNT_LIST_BYTES = 32_768
 
@@ -21,13 +16,9 @@ const INVALID_FILE =
 /**
  * Returns the file that lists the signed-in mailboxes, from which another installation can offer to sign in to them.
  */
-export function exportAccountList(
-  sessions: Pick<PublicSession, 'serverId' | 'username'>[],
-  servers: ServerChoice[],
-): string {
+export function exportAccountList(sessions: Pick<PublicSession, keyof ListedAccount>[]): string {
   const accounts = new Map<string, ListedAccount>()
-  for (const { serverId, username } of sessions) {
-    const serverLabel = servers.find(({ id }) => id === serverId)?.label || serverId
+  for (const { serverId, serverLabel, username } of sessions) {
     const key = identityKey({ serverId, username })
     if (!accounts.has(key)) accounts.set(key, { serverId, serverLabel, username })
   }
