@@ -1,10 +1,11 @@
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { ReviewedRow } from '../api/write-sequentially.ts'
 import { Alert } from './Alert.tsx'
 import { type Aside, AsideBar } from './AsideBar.tsx'
 import { Confirmation } from './Confirmation.tsx'
 import { Dialog } from './Dialog.tsx'
 import { ProgressLine } from './ProgressLine.tsx'
+import { useRestoreFocus } from './use-restore-focus.ts'
 import type { ReviewedRun } from './use-reviewed-run.ts'
 import './run-dialog.css'
 
@@ -51,6 +52,9 @@ export function RunDialog(props: RunDialogProps) {
   const { busy, hasStarted, pausing, progress, error, status } = run
   const closeLabel = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
   const [isConfirming, setConfirming] = useState(false)
+  const dialog = useRef<HTMLElement>(null)
+  // The button that has started the run often stays disabled.
+  useRestoreFocus(dialog, busy, () => () => dialog.current!.querySelector('.dialog-foot > button:enabled'))
   const hide = aside && ((busy && hasStarted) || isWaiting) ? () => aside.setHidden(true) : undefined
   const leave = () => {
     if (hide) hide()
@@ -74,6 +78,9 @@ export function RunDialog(props: RunDialogProps) {
         hasUnsavedWork={hasUnsavedWork}
         isHidden={aside?.isHidden}
         onClose={leave}
+        bodyRef={(body) => {
+          dialog.current = body?.closest('dialog') ?? null
+        }}
         footer={
           isConfirming && discardPrompt ? (
             <Confirmation label={discardPrompt.label} question={discardPrompt.question}>
