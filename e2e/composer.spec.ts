@@ -609,6 +609,8 @@ test('loads a missing part of the page automatically once the server is availabl
   await page.reload()
   await page.getByRole('button', { name: 'Compose new message' }).click()
   await expect(page.getByText('This part of Tavro could not be loaded.')).toBeVisible()
+  // Nothing else helps in Firefox.
+  await expect(page.getByRole('button', { name: 'Reload' })).toBeVisible()
   await page.unrouteAll()
   await expect(composer).toBeVisible()
 })

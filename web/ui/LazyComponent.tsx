@@ -43,6 +43,8 @@ export function lazyComponent<Props extends object>(
   return function LazyComponent(props: Props) {
     const [Part, setPart] = useState(() => loaded)
     const [failed, setFailed] = useState(false)
+    /** Firefox never loads a module again after a connection error. */
+    const [needsReload, setNeedsReload] = useState(false)
     const [attempts, setAttempts] = useState(0)
     const isOutdated = useIsPageOutdated()
 
@@ -50,13 +52,21 @@ export function lazyComponent<Props extends object>(
     useEffect(() => {
       if (Part) return
       const controller = new AbortController()
+      let hasFailedOnline = false
       const loadAndReport = async () => {
         try {
           return await loadOnce()
         } catch (error) {
           // The response shows whether Tavro was updated, in which case this code no longer exists on the server.
-          await apiGetJson('config').catch(() => {})
-          if (!controller.signal.aborted) setFailed(true)
+          const isOnline = await apiGetJson('config').then(
+            () => true,
+            () => false,
+          )
+          if (!controller.signal.aborted) {
+            setFailed(true)
+            setNeedsReload(isOnline && hasFailedOnline)
+          }
+          hasFailedOnline ||= isOnline
           if (isPageOutdated()) controller.abort()
           throw error
         }
@@ -82,7 +92,12 @@ export function lazyComponent<Props extends object>(
             Tavro was updated. {updateAction().label} it to open this.
           </Alert>
         ) : (
-          <Alert onRetry={tryAgain}>This part of Tavro could not be loaded.</Alert>
+          <Alert
+            onRetry={needsReload ? () => location.reload() : tryAgain}
+            retryLabel={needsReload ? 'Reload' : undefined}
+          >
+            This part of Tavro could not be loaded.
+          </Alert>
         )}
         {errorFallback && createElement(errorFallback, props)}
       </>
@@ -103,7 +118,7 @@ async function loadSequentially(loaders: Set<() => Promise<unknown>>): Promise<v
   // Loaded modules can add more loaders during the loop.
   for (const load of loaders) {
     await whenIdle()
-    // If this fails, the code is loaded again when it is rendered.
-    await load().catch(() => {})
+    // This code is loaded again when it is rendered. Until the connection is back, the others would fail as well.
+    await load().catch(() => retryUntilAborted(() => apiGetJson('config'), new AbortController().signal))
   }
 }
