@@ -146,6 +146,15 @@ test.describe('with other mail providers', () => {
     await expect(page.getByText('From mail.firm.com')).toBeVisible()
     await page.getByLabel('Server for ada@firm.com').selectOption('Other mail provider')
 
+    // Whoever signs in again doesn't have to choose the provider, and presses Tab between address and password.
+    await page.context().clearCookies()
+    await page.goto(tavro.url)
+    await page.getByLabel('Email address', { exact: true }).pressSequentially('ada@firm.com')
+    await page.keyboard.press('Tab')
+    await page.keyboard.type('any')
+    await page.keyboard.press('Enter')
+    await expect(accountButton(page)).toContainText('ada@firm.com')
+
     // Other users of the same provider don't get the last user name.
     await page.context().clearCookies()
     await enterAddress(page, 'ben@firm.com')

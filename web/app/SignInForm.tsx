@@ -1,4 +1,4 @@
-import { type FormEvent, type Ref, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, type Ref, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import { isSecurePage } from '../lib/page-url.ts'
 import { CheckField, Field } from '../ui/Field.tsx'
@@ -6,7 +6,7 @@ import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
 import { focusEmptyField } from './focus-empty-field.ts'
-import { emailDomain } from './providers/provider-settings.ts'
+import { emailDomain, findSavedProvider } from './providers/provider-settings.ts'
 import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
 
@@ -128,10 +128,17 @@ function ServerForm({ connections, config }: ServerFormProps) {
           yet.
         </p>
       )}
-      {server.appPassword && server !== OTHER_PROVIDER && server !== MAIL_BRIDGE && (
-        <AppPasswordGuide provider={server.guide} label={server.label} />
+      {server.appPassword && !isCustom(server) && <AppPasswordGuide provider={server.guide} label={server.label} />}
+      {server.password && (
+        <Username
+          ref={ref}
+          server={server}
+          type={isCustom(findServer(servers, selectedId, '')) ? 'email' : 'text'}
+          value={username}
+          onChange={setUsername}
+          onKeyDown={provider && goToPassword}
+        />
       )}
-      {server.password && <Username ref={ref} server={server} value={username} onChange={setUsername} />}
       {server === MAIL_BRIDGE && <BridgeSettingsForm bridge={bridge} busy={busy} />}
       {server === OTHER_PROVIDER && <ProviderSettingsForm provider={other} busy={busy} privateHosts={privateHosts} />}
       {server === OTHER_PROVIDER && isReady && <AppPasswordGuide provider={other.guide} label="your mail provider" />}
@@ -144,11 +151,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
         />
       )}
       {server.password && isReady && (
-        <button
-          type="submit"
-          disabled={busy || ((server === OTHER_PROVIDER || server === MAIL_BRIDGE) && !provider)}
-          aria-busy={busy}
-        >
+        <button type="submit" disabled={busy || (isCustom(server) && !provider)} aria-busy={busy}>
           {busy ? 'Connecting…' : submitLabel(server)}
         </button>
       )}
@@ -178,9 +181,26 @@ function ServerForm({ connections, config }: ServerFormProps) {
   )
 }
 
+/**
+ * Most people press Tab after their address and type their password, which would replace the name of the mail server
+ * between the two fields.
+ */
+function goToPassword(event: KeyboardEvent<HTMLInputElement>): void {
+  if (event.key !== 'Tab' || event.shiftKey) return
+  event.preventDefault()
+  event.currentTarget.form?.querySelector<HTMLInputElement>('[name="password"]')?.focus()
+}
+
+/** Whether the mail servers aren't configured, but set by the user. */
+function isCustom(server: PublicServer | undefined): boolean {
+  return server === OTHER_PROVIDER || server === MAIL_BRIDGE
+}
+
 function findServer(servers: PublicServer[], selectedId: string, username: string): PublicServer | undefined {
+  // Otherwise, people who sign in again would send their password to the first provider in the list.
+  const isSaved = !selectedId && findSavedProvider(emailDomain(username)) !== undefined
   // The server id of a mailbox with custom provider settings isn't in the list.
-  const serverId = selectedId.startsWith('custom-') ? OTHER_PROVIDER.id : selectedId
+  const serverId = isSaved || selectedId.startsWith('custom-') ? OTHER_PROVIDER.id : selectedId
   const server = servers.find(({ id }) => id === serverId) ?? servers[0]
   const hasBridge =
     server === OTHER_PROVIDER && servers.includes(MAIL_BRIDGE) && savedBridge(emailDomain(username)) !== undefined
@@ -240,12 +260,18 @@ interface CredentialProps {
   onChange(value: string): void
 }
 
-function Username({ ref, server, value, onChange }: CredentialProps) {
+interface UsernameProps extends CredentialProps {
+  /** If it changed while somebody types, browsers would move the cursor. */
+  type: 'email' | 'text'
+  onKeyDown?: (event: KeyboardEvent<HTMLInputElement>) => void
+}
+
+function Username({ ref, server, type, value, onChange, onKeyDown }: UsernameProps) {
   return (
     <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
       <input
         ref={ref}
-        type={server === OTHER_PROVIDER || server === MAIL_BRIDGE ? 'email' : 'text'}
+        type={type}
         name="username"
         autoComplete="username"
         autoCapitalize="none"
@@ -255,6 +281,7 @@ function Username({ ref, server, value, onChange }: CredentialProps) {
         required
         value={value}
         onChange={(event) => onChange(event.target.value)}
+        onKeyDown={onKeyDown}
       />
     </Field>
   )
