@@ -13,15 +13,25 @@ export function replaceRaisedDigits(fragment: DocumentFragment): void {
     const isRaised = element.localName === 'sup' || verticalAlign === 'super'
     const isLowered = element.localName === 'sub' || verticalAlign === 'sub'
     if (!(isRaised || isLowered)) continue
-    const characters = isRaised ? RAISED : LOWERED
-    const content = element.textContent.replace(/\s/g, '').replaceAll('−', '-')
-    if (ABBREVIATION.test(content) || Array.from(content).some((character) => !characters.has(character))) continue
+    const replace = isRaised ? raisedText : loweredText
+    const content = element.textContent.replace(/\s/g, '')
+    if (ABBREVIATION.test(content) || replace(content) === undefined) continue
     const texts = fragment.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
-      text.data = text.data.replaceAll('−', '-').replace(/\S/g, (character) => characters.get(character)!)
+      text.data = replace(text.data)!
     }
   }
+}
+
+/** Returns the text in raised characters; undefined if Unicode doesn't have all of them. */
+export const raisedText = (text: string) => withCharacters(text, RAISED)
+export const loweredText = (text: string) => withCharacters(text, LOWERED)
+
+function withCharacters(text: string, characters: Map<string, string>): string | undefined {
+  const plain = text.replaceAll('−', '-')
+  const isComplete = Array.from(plain).every((character) => characters.has(character) || !character.trim())
+  return isComplete ? plain.replace(/\S/g, (character) => characters.get(character)!) : undefined
 }
 
 function characterMap(plain: string, replacements: string): Map<string, string> {

@@ -34,6 +34,22 @@ test('keeps emojis that another program shows as images', () => {
   expect(pastedHtml(`See you ${image('❤️')}${image('👍🏽')}${image('Photo 1')}`, '', [])).toBe('See you ❤️👍🏽')
 })
 
+test.each([
+  [
+    '<msup><mi>x</mi><mn>2</mn></msup><mo>+</mo><mfrac><mn>1</mn><mrow><mi>x</mi><mo>−</mo><mn>3</mn></mrow></mfrac>',
+    'x²+1/(x−3)',
+  ],
+  ['<msup><mn>90</mn><mo>∘</mo></msup><msup><mn>2</mn><mrow><mi>a</mi><mi>π</mi></mrow></msup>', '90°2^aπ'],
+  [
+    '<msqrt><mn>2</mn></msqrt><msub><mi>v</mi><mtext>max</mtext></msub><mi>sin</mi><mo>\u2061</mo><mi>x</mi>',
+    '√2vₘₐₓsin x',
+  ],
+])('a formula on a web page stays correct as text: %s', (formula, text) => {
+  const shown = '<span class="katex-html" aria-hidden="true"><span>x</span><span>2</span></span>'
+  const html = `<span class="katex-mathml"><math><semantics><mrow>${formula}</mrow></semantics></math></span>${shown}`
+  expect(pastedHtml(html, '', [])).toBe(`<span>${text}</span>`)
+})
+
 test('text that was copied here stays without a color if Safari has added one', () => {
   const added = 'caret-color: #000; color: #000; -webkit-tap-highlight-color: #0006; -webkit-text-stroke-width: 0px'
   const html = `<p data-tavro-copy="" data-pm-slice="1 1 []" style="${added}"><strong>this</strong></p>`

@@ -6,12 +6,13 @@ import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
 import { copiedHtml, isCopiedHere } from './copy-marker.ts'
 import { repairLists } from './numbered-list.ts'
+import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
 import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
 import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
-const TAGS = [...RICH_TAGS, ...BLOCKS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
+const TAGS = [...RICH_TAGS, ...BLOCKS, ...FORMULA_TAGS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
 /** LibreOffice Calc and Word also copy the comments on cells and texts. */
@@ -31,6 +32,7 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   applyClasses(fragment)
   removeHidden(fragment)
   replaceEmojiImages(fragment)
+  replaceFormulas(fragment)
   replaceSingleCell(fragment)
   keepLines(fragment, plain)
   makeWordLists(fragment)
