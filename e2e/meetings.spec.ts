@@ -98,6 +98,19 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   expect(sent()).toHaveLength(3)
 })
 
+test('a ticket that was added to the calendar is not called read-only', async ({ page, tavro, mail }) => {
+  const withGuests = invitationMessage('Your ticket', 'PUBLISH', '100000', 0).replace(UID, 'ticket')
+  mail.deliver('mira@tavro.test', withGuests.replace(/(ORGANIZER|ATTENDEE).*\r\n/g, ''))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const card = page.getByRole('article', { name: /: Walk around the pond$/ })
+  for (const name of ['Add to calendar', 'Add without replying', 'Open current calendar event'])
+    await card.getByRole('button', { name }).click()
+  const details = page.getByRole('dialog', { name: 'Walk around the pond' })
+  await expect(details.getByText('No description.')).toBeVisible()
+  await expect(details.getByText('read-only')).toBeHidden()
+})
+
 test('shows the time of the first message in browsers that have to load Temporal', async ({ page, tavro, mail }) => {
   await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'Temporal'))
   mail.deliver('mira@tavro.test', invitationMessage('Come for a walk', 'REQUEST', '100000', 0))

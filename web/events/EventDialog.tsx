@@ -84,11 +84,10 @@ export function EventDialog(props: EventDialogProps) {
   }, [isLoaded])
 
   const displayedEvent = detail ?? event
-  const canRemove =
-    isLoaded &&
-    !detail.isOrigin &&
+  const canWrite =
     canWriteAccount(source, account) &&
     allowsEvent(displayedEvent, calendars, ({ mayWriteAll, mayWriteOwn }) => mayWriteAll || mayWriteOwn)
+  const canRemove = isLoaded && !detail.isOrigin && canWrite
   const removeLabel = `Remove from ${account === source.primaryAccountId ? 'my' : 'this'} calendar`
   return (
     <Dialog
@@ -155,7 +154,7 @@ export function EventDialog(props: EventDialogProps) {
           organizer controls its shared details and guest list.
         </p>
       )}
-      {isLoaded && !onEdit && detail.participants.length === 0 && (
+      {isLoaded && !onEdit && !canWrite && calendars.length > 0 && detail.participants.length === 0 && (
         <p className="note">This calendar is read-only for this connection.</p>
       )}
       {forwarding && (
