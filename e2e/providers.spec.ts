@@ -146,6 +146,18 @@ test.describe('with other mail providers', () => {
     await expect(page.getByText('From mail.firm.com')).toBeVisible()
     await page.getByLabel('Server for ada@firm.com').selectOption('Other mail provider')
 
+    // The mailbox isn't listed twice after its servers were corrected.
+    await page.getByRole('button', { name: 'Add mailbox' }).click()
+    const dialog = page.getByRole('dialog', { name: 'Add a mailbox' })
+    await dialog.getByLabel('Email address', { exact: true }).fill('ada@firm.com')
+    await dialog.getByLabel('Outgoing mail port').selectOption('587 · STARTTLS')
+    await dialog.getByLabel('App password', { exact: true }).fill('any')
+    await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
+    await expect(dialog).toBeHidden()
+    await page.reload()
+    await accountButton(page).click()
+    await expect(page.getByText('mail.firm.com · Connected')).toHaveCount(1)
+
     // Whoever signs in again doesn't have to choose the provider, and presses Tab between address and password.
     await page.context().clearCookies()
     await page.goto(tavro.url)

@@ -5,7 +5,7 @@ import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, HOST_COOKIE, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
-import { isSameUser, userKey } from '../http/same-user.ts'
+import { isSameUser, type SignInOwner, userKey } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
 import { JmapConnection } from '../jmap/connection.ts'
@@ -280,7 +280,7 @@ export class Sessions {
     if (parent && !signIns.some(({ id, selector }) => id === parent.id && selector === parent.selector))
       throw new Failure(403, 'CONNECTION_CHANGED', 'The original connection signed out. Return to Tavro and try again.')
     const replaced = signIns.find(({ selector, session }) =>
-      parent ? isSameUser(session, { server, jmap }) : selector === 'default',
+      parent ? isSameMailbox(session, { server, jmap }) : selector === 'default',
     )
     if (!replaced && signIns.length >= MAX_PER_BROWSER)
       throw new Failure(
@@ -305,6 +305,12 @@ export class Sessions {
     session.auth = { ...oauthTokens(response, now(), refresh), ...(desktopOAuth && { desktopOAuth }) }
     this.persist(session)
   }
+}
+
+/** Users who correct the mail servers of an "Other mail provider" still mean the same mailbox. */
+function isSameMailbox(one: SignInOwner, other: SignInOwner): boolean {
+  const isSameAddress = one.jmap.username.toLowerCase() === other.jmap.username.toLowerCase()
+  return isSameUser(one, other) || (isSameAddress && one.server.custom === true && other.server.custom === true)
 }
 
 /** If a sign-in can't be stored, for example because the disk is full, the user is signed in for a few hours. */
