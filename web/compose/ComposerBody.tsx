@@ -9,6 +9,7 @@ import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
 import { isBlocked, isSaveOpen } from './file-work.ts'
+import { pasteRaisedDigits } from './paste-raised-digits.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const RichTextEditorLazy = lazyComponent(
@@ -65,6 +66,7 @@ function PlainBody() {
           lastCaret.current = event.target.selectionStart
         }}
         onChange={(event) => composer.edit({ body: event.target.value })}
+        onPaste={pasteRaisedDigits}
       />
       {/* Shown above the text, but the Tab key reaches the text first. */}
       <button type="button" className="link" disabled={blocked} onClick={() => addFormatting(composer)}>
