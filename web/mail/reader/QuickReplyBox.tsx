@@ -3,6 +3,7 @@ import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
 import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
@@ -101,6 +102,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
         // The field may still have the focus from before it was disabled.
         onClick={() => setIsActive(true)}
         onChange={(event) => write(event.target.value)}
+        onPaste={pasteRaisedDigits}
         onKeyDown={keyDown}
       />
       {open && (
