@@ -9,7 +9,8 @@ const MIN_UNIQUE_LENGTH = 10
 
 /** Pastes "x²" from office programs, which write "x2" into the plain text on the clipboard. */
 export function pasteRaisedDigits(event: ClipboardEvent): void {
-  const plain = event.clipboardData.getData('text/plain')
+  // Safari inserts the line breaks of other systems unchanged.
+  const plain = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n')
   const text = withRaisedDigits(plain, event.clipboardData.getData('text/html'))
   if (text === plain) return
   event.preventDefault()
