@@ -103,7 +103,7 @@ function DueReminderCard({ notice, about, notifier, onRemove }: DueReminderCardP
           <strong dir="auto">{title}</strong>
           <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
         </div>
-        <button type="button" onClick={open}>
+        <button type="button" aria-description={title} onClick={open}>
           Open
         </button>
         <IconButton name="x" label={`Close reminder: ${title}`} onClick={close} />

@@ -53,6 +53,7 @@ test('each message shows its status and the available actions', async () => {
   await expect
     .element(row('Subject a'))
     .toHaveTextContent(/Mara, jon@tavro\.test.*Awaiting server delivery.*Cancel delivery/)
+  await expect.element(row('Subject a').getByRole('button')).toHaveAccessibleDescription('Subject a')
   await expect
     .element(row('Subject b'))
     .toHaveTextContent(

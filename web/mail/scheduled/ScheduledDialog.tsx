@@ -192,7 +192,13 @@ function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: S
         )}
       </div>
       {canChange && (
-        <button type="button" disabled={disabled} aria-busy={working} onClick={restored ? onEdit : onCancel}>
+        <button
+          type="button"
+          aria-description={subject}
+          disabled={disabled}
+          aria-busy={working}
+          onClick={restored ? onEdit : onCancel}
+        >
           {working ? 'Checking...' : label}
         </button>
       )}

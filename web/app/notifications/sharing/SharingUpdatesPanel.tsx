@@ -206,11 +206,16 @@ function Notice({ notice, disabled, dismissible, onShow, onDismiss }: NoticeProp
       </details>
       <div className="button-row">
         {canOpen(objectType) && hasAnyRight(newRights) && (
-          <button type="button" disabled={disabled} onClick={() => onShow({ kind: 'shared', objectType, accountId })}>
+          <button
+            type="button"
+            aria-description={name}
+            disabled={disabled}
+            onClick={() => onShow({ kind: 'shared', objectType, accountId })}
+          >
             {OPEN_LABELS[objectType]}
           </button>
         )}
-        <button type="button" disabled={disabled || !dismissible} onClick={onDismiss}>
+        <button type="button" aria-description={name} disabled={disabled || !dismissible} onClick={onDismiss}>
           Dismiss update
         </button>
       </div>
