@@ -137,6 +137,15 @@ describe.each(servers)('$name: calendars', ({ mail, connection, accountId, put }
     mail.account(anna.login).calendars.calendars.remove(id)
   })
 
+  test('without a name, as in a group, are called "Calendar" until they get one', async () => {
+    const { id } = mail.account(anna.login).calendars.addCalendar({ ...NEW_CALENDAR, isSubscribed: true })
+    const { state, item } = await current(id)
+    expect(item).toMatchObject({ name: 'Calendar' })
+    await manage({ kind: 'update', state, id, expectedName: 'Calendar', fields: { name: 'Shifts' } })
+    expect((await current(id)).item).toMatchObject({ name: 'Shifts' })
+    mail.account(anna.login).calendars.calendars.remove(id)
+  })
+
   test.each([
     [{ name: 'x'.repeat(256) }, 'INVALID_CALENDAR_NAME'],
     [{ name: 'New', color: '#abc' }, 'INVALID_CALENDAR_COLOR'],

@@ -16,7 +16,8 @@ export function calendarItem(calendar: JsonObject): CalendarItem {
   const rights = trueKeys(calendar.myRights)
   return {
     id: String(id),
-    name: shortText(name),
+    // On Stalwart, a new calendar of a group only has a name for the member who has created it.
+    name: shortText(name) || 'Calendar',
     description: shortText(description, 5000),
     color: typeof color === 'string' && COLOR.test(color) ? color : null,
     timeZone: shortText(timeZone, 200) || null,
