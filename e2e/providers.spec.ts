@@ -146,17 +146,23 @@ test.describe('with other mail providers', () => {
     await expect(page.getByText('From mail.firm.com')).toBeVisible()
     await page.getByLabel('Server for ada@firm.com').selectOption('Other mail provider')
 
-    // The mailbox isn't listed twice after its servers were corrected.
-    await page.getByRole('button', { name: 'Add mailbox' }).click()
+    // The mailbox isn't listed twice after its outgoing server was corrected, unlike one at another provider.
     const dialog = page.getByRole('dialog', { name: 'Add a mailbox' })
-    await dialog.getByLabel('Email address', { exact: true }).fill('ada@firm.com')
-    await dialog.getByLabel('Outgoing mail port').selectOption('587 · STARTTLS')
-    await dialog.getByLabel('App password', { exact: true }).fill('any')
-    await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
-    await expect(dialog).toBeHidden()
-    await page.reload()
-    await accountButton(page).click()
-    await expect(page.getByText('mail.firm.com · Connected')).toHaveCount(1)
+    const addAgain = async (change: () => Promise<unknown>) => {
+      await page.getByRole('button', { name: 'Add mailbox' }).click()
+      await dialog.getByLabel('Email address', { exact: true }).fill('ada@firm.com')
+      await change()
+      await dialog.getByLabel('App password', { exact: true }).fill('any')
+      await dialog.getByRole('button', { name: 'Connect mailbox' }).click()
+      await expect(dialog).toBeHidden()
+      await accountButton(page).click()
+    }
+    await addAgain(() => dialog.getByLabel('Outgoing mail port').selectOption('587 · STARTTLS'))
+    await addAgain(() => dialog.getByLabel('Incoming mail server (IMAP)').fill('mail.new.com'))
+    await expect(page.getByText(/^mail\.\S+ · Connected$/)).toHaveText([
+      'mail.firm.com · Connected',
+      'mail.new.com · Connected',
+    ])
 
     // Whoever signs in again doesn't have to choose the provider, and presses Tab between address and password.
     await page.context().clearCookies()

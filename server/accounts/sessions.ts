@@ -5,7 +5,7 @@ import type { Bridge } from '../bridge/bridge.ts'
 import type { AppConfig } from '../config.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, HOST_COOKIE, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
-import { isSameUser, type SignInOwner, userKey } from '../http/same-user.ts'
+import { isSameUser, userKey } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
 import { JmapConnection } from '../jmap/connection.ts'
@@ -37,6 +37,8 @@ export interface ParentSignIn {
   id: string
   selector: string
 }
+
+type SignInParts = Pick<SignInSession, 'server' | 'jmap'>
 
 interface NewSignIn {
   server: ServerEntry
@@ -307,10 +309,14 @@ export class Sessions {
   }
 }
 
-/** Users who correct the mail servers of an "Other mail provider" still mean the same mailbox. */
-function isSameMailbox(one: SignInOwner, other: SignInOwner): boolean {
+/**
+ * Whether two sign-ins belong to the same mailbox. At an "Other mail provider", it stays the same when the user corrects
+ * the outgoing server. People who move to another provider have two mailboxes with the same address.
+ */
+function isSameMailbox(one: SignInParts, other: SignInParts): boolean {
+  const isCustom = one.server.custom === true && other.server.custom === true
   const isSameAddress = one.jmap.username.toLowerCase() === other.jmap.username.toLowerCase()
-  return isSameUser(one, other) || (isSameAddress && one.server.custom === true && other.server.custom === true)
+  return isSameUser(one, other) || (isCustom && isSameAddress && one.server.imap?.host === other.server.imap?.host)
 }
 
 /** If a sign-in can't be stored, for example because the disk is full, the user is signed in for a few hours. */
