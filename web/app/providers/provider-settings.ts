@@ -33,8 +33,11 @@ export function findSavedLogin(address: string): string {
 /** Saves settings after a successful sign-in. They don't contain any secrets. */
 export function saveProviderSettings(address: string, settings: unknown): void {
   const domain = emailDomain(address)
+  const savedAddress = address.trim().toLowerCase()
   if (domain && isProviderSettings(settings))
-    saveList([[domain, normalize(settings), address.trim().toLowerCase()], ...entriesExcept(domain)])
+    saveList([[domain, normalize(settings), savedAddress], ...entriesExcept(domain)])
+  // Without settings, the mailbox has moved to a server in the list.
+  else if (readSavedProviders().some(([, , saved]) => saved === savedAddress)) forgetSavedProvider(domain)
 }
 
 export function forgetSavedProvider(domain: string): void {
