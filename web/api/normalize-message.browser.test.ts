@@ -119,7 +119,7 @@ test('converts HTML to text with links, but without hidden content', () => {
     '<ol start="3"> <li><p>row</p><ul><li>far</li><li><img></li></ul></li> <li value="7">rest</li></ol><ol type="a" start="27"><li>x</li></ol>'
   expect(htmlToPlainText(list)).toBe('3. row\n   - far\n7. rest\n\naa. x')
   expect(htmlToPlainText('10<sup>3</sup> m<sup>−2</sup> H<sub>2</sub>O 1<sup>st</sup>')).toBe('10³ m⁻² H₂O 1st')
-  expect(htmlToPlainText('10<sup>n+1</sup> u<sub><i>n</i></sub> 5<sup>e</sup>')).toBe('10ⁿ⁺¹ uₙ 5e')
+  expect(htmlToPlainText('10<sup>n+1</sup> E<sub><i>a</i></sub> 5<sup>e</sup>')).toBe('10ⁿ⁺¹ Eₐ 5e')
   const symbols =
     '204 <font face="Wingdings" size=3>&#224;</font> 302 <span style="font-family:Wingdings">\uf0fc<b style="font:7pt Arial">J</b></span>'
   expect(htmlToPlainText(symbols)).toBe('204 → 302 ✓J')

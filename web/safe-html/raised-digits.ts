@@ -1,7 +1,8 @@
 const RAISED = characterMap('0123456789+-=()abcdefghijklmnoprstuvwxyz', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ᵃᵇᶜᵈᵉᶠᵍʰⁱʲᵏˡᵐⁿᵒᵖʳˢᵗᵘᵛʷˣʸᶻ')
 const LOWERED = characterMap('0123456789+-=()aehijklmnoprstuvx', '₀₁₂₃₄₅₆₇₈₉₊₋₌₍₎ₐₑₕᵢⱼₖₗₘₙₒₚᵣₛₜᵤᵥₓ')
-/** Text such as "1st" and "5e" (French for "5th") means the same without raised letters, and can be searched. */
-const ABBREVIATION = /\p{L}{2}|^[aeo]$/u
+/** "1st" and "5e" (French for "5th") mean the same without raised letters, and can be searched. */
+const RAISED_WORD = /\p{L}{2}|^[aeo]$/u
+const LOWERED_WORD = /\p{L}{2}/u
 
 /**
  * Replaces raised and lowered digits and variables with their Unicode characters. Otherwise, "10³" would become "103" as
@@ -13,9 +14,9 @@ export function replaceRaisedDigits(fragment: DocumentFragment): void {
     const isRaised = element.localName === 'sup' || verticalAlign === 'super'
     const isLowered = element.localName === 'sub' || verticalAlign === 'sub'
     if (!(isRaised || isLowered)) continue
-    const replace = isRaised ? raisedText : loweredText
+    const [replace, word] = isRaised ? [raisedText, RAISED_WORD] : [loweredText, LOWERED_WORD]
     const content = element.textContent.replace(/\s/g, '')
-    if (ABBREVIATION.test(content) || replace(content) === undefined) continue
+    if (word.test(content) || replace(content) === undefined) continue
     const texts = fragment.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {
       const text = texts.currentNode as Text
