@@ -9,6 +9,7 @@ import { repairLists } from './numbered-list.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
 import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
+import { separateWords } from './separate-words.ts'
 import { CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
@@ -31,6 +32,7 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   restoreSpaces(fragment)
   applyClasses(fragment)
   removeHidden(fragment)
+  separateWords(fragment, plain)
   replaceEmojiImages(fragment)
   replaceFormulas(fragment)
   replaceSingleCell(fragment)
