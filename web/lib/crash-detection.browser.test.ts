@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { forgetCrash, hasCrashed, startCrashDetection, watchForCrash, watchWhilePainted } from './crash-detection.ts'
 
 const MESSAGE = 'a message in the folder Divorce'
@@ -7,10 +7,8 @@ const MESSAGE = 'a message in the folder Divorce'
 const storageMock = vi.spyOn(window, 'localStorage', 'get').mockReturnValue(sessionStorage)
 afterAll(() => storageMock.mockRestore())
 beforeAll(startCrashDetection)
-afterEach(() => {
-  window.dispatchEvent(new Event('pageshow'))
-  localStorage.clear()
-})
+beforeEach(() => localStorage.clear())
+afterEach(() => void window.dispatchEvent(new Event('pageshow')))
 
 /** Leaves the marker of another page, which was set the given number of milliseconds ago. */
 function leaveMarker(owner: string, age: number): void {
