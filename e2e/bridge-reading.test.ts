@@ -178,6 +178,20 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
     expect(Object.values(body.bodyValues ?? {})).toMatchObject([{ value: '<p>Your order, Zoë</p>' }])
   })
 
+  test('keeps the type of an attachment whose name has spaces but no quotation marks', async () => {
+    const lines = ['Subject: Order', 'MIME-Version: 1.0', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '']
+    const file = ['--b', 'Content-Type: application/pdf', 'Content-Disposition: attachment; filename=Invoice 12.pdf']
+    const source = Buffer.from([...lines, 'Thanks', ...file, '', '%PDF', '--b--', ''].join('\r\n'))
+    const emil = { login: 'emil@tavro.test', displayName: 'Emil', password: 'any' }
+    await provider.addAccount({ ...emil, messages: [{ mailboxes: ['INBOX'], receivedAt: new Date(), source }] })
+    const shopper = new Client(tavro.url)
+    const account = { accountId: (await shopper.signIn(emil.login, emil.password)).primaryAccountId! }
+    const [message] = (await shopper.get<MessagePage>('api/messages', account)).body.items
+    const { body } = await shopper.get<MessageRecord>('api/message', { ...account, id: message!.id })
+    // Courier leaves out the spaces.
+    expect(body.attachments).toMatchObject([{ name: expect.stringMatching(/^Invoice ?12\.pdf$/) }])
+  })
+
   test('exports every message of every folder', async () => {
     const many = Array.from({ length: 130 }, (_, index) => `Folder ${index}`)
     const messages = many.flatMap((path, index) =>

@@ -23,6 +23,7 @@ import {
   requestedTexts,
 } from './email-object.ts'
 import { isDeleted, type LocatedMessage, locate, prefetch } from './fetch-messages.ts'
+import { completeFileNames } from './file-names.ts'
 import { foldersWithLabels } from './gmail-labels.ts'
 import { contentsOf, type PartContent, readContents } from './part-contents.ts'
 import { readPreviews } from './previews.ts'
@@ -144,7 +145,10 @@ async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest
   if (structure && hasContent(structure)) {
     const texts = requestedTexts(structure, args)
     const limit = maxTextBytes(args) ?? Number.POSITIVE_INFINITY
-    const contents = await readContents(call, place, structure, { texts, limit, isExact: !texts.length })
+    const [contents] = await Promise.all([
+      readContents(call, place, structure, { texts, limit, isExact: !texts.length }),
+      completeFileNames(call, place, structure),
+    ])
     if (contents) return { structure, contents }
   }
   // Some servers can't parse the structure of a message or return its parts, but still return all of it.
