@@ -111,38 +111,35 @@ const REPLY_MEMBERS = ['participants', 'organizerCalendarAddress', 'sequence']
 type GuestChange = (guest: JsonObject) => JsonObject
 
 /**
- * Once a guest has replied, other programs set `expectReply` to false, and then Stalwart sends no mail. To an address
- * with capital letters it does, but it doesn't find that guest's calendar.
+ * Once a guest has replied, other programs set `expectReply` to false or remove it. If it is false, Stalwart sends no
+ * mail, and otherwise Outlook wouldn't let them reply to the change. To an address with capital letters Stalwart does
+ * send mail, but it doesn't find that guest's calendar.
  */
 const makeReachable: GuestChange = (guest) => {
   if (isOrganizer(guest)) return guest
-  const { calendarAddress, expectReply } = guest
+  const { calendarAddress } = guest
   const hasCapitals = typeof calendarAddress === 'string' && calendarAddress !== calendarAddress.toLowerCase()
-  return {
-    ...guest,
-    ...(expectReply === false && { expectReply: true }),
-    ...(hasCapitals && { calendarAddress: calendarAddress.toLowerCase() }),
-  }
+  return { ...guest, expectReply: true, ...(hasCapitals && { calendarAddress: calendarAddress.toLowerCase() }) }
 }
 
 /** Guests who have declined are only notified if they are invited again. */
-const inviteAgain: GuestChange = (guest) => {
-  const notified = makeReachable(guest)
-  return notified.participationStatus === 'declined' && !isOrganizer(guest)
-    ? { ...notified, participationStatus: 'needs-action' }
-    : notified
-}
+const inviteDeclined: GuestChange = (guest) =>
+  guest.participationStatus === 'declined' ? inviteAgain(guest) : makeReachable(guest)
 
-/** Whether the mail server wouldn't notify a guest who is removed, or whose event is deleted. */
-export function isIgnoredByServer(guest: JsonObject): boolean {
-  return !isDeepStrictEqual(inviteAgain(guest), guest)
-}
-
-/** The first mail about an imported meeting is only sent to guests who haven't replied. */
-const inviteFirst: GuestChange = (guest) => ({
+/**
+ * Used when a meeting gets another time, since replies are only valid for the old one (RFC 6638, section 3.2.8), and for
+ * the first mail about an imported meeting, which is only sent to guests who haven't replied.
+ */
+const inviteAgain: GuestChange = (guest) => ({
   ...makeReachable(guest),
   ...(!isOrganizer(guest) && { participationStatus: 'needs-action' }),
 })
+
+/** Whether the mail server wouldn't notify a guest who is removed, or whose event is deleted. */
+export function isIgnoredByServer(guest: JsonObject): boolean {
+  const notified = { expectReply: true, ...guest }
+  return !isOrganizer(guest) && !isDeepStrictEqual(inviteDeclined(notified), notified)
+}
 
 interface NotifyOptions {
   /** Those who are no longer guests after the change. */
@@ -160,11 +157,15 @@ export function notifyingAllGuests(
   if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
   const removedAddresses = removed.map(participantAddress)
-  const isSeriesMoved = TIMES.some((name) => name in patch && !isDeepStrictEqual(patch[name], event[name]))
-  const changeFor = (isInvitedAgain: boolean): GuestChange => {
-    if (isFirst) return inviteFirst
+  const isChanged = (name: string) => name in patch && !isDeepStrictEqual(patch[name], event[name])
+  const isSeriesMoved = TIMES.some(isChanged)
+  const hasOtherDates = isChanged('recurrenceRule')
+  const changeFor = (isMoved: boolean): GuestChange => {
+    if (isFirst || isMoved) return inviteAgain
     return (guest) =>
-      isInvitedAgain || removedAddresses.includes(participantAddress(guest)) ? inviteAgain(guest) : makeReachable(guest)
+      hasOtherDates || removedAddresses.includes(participantAddress(guest))
+        ? inviteDeclined(guest)
+        : makeReachable(guest)
   }
   const notified = withOverrides(after, (exception, date) => {
     const isMoved = !isDeepStrictEqual(startAndDurationOf(event, date), startAndDurationOf(after, date))
@@ -196,7 +197,7 @@ export function withNextSequence(event: JsonObject): {
   return { sequence: next, recurrenceOverrides: overridesOf(updated) }
 }
 
-const TIMES = ['start', 'duration', 'timeZone', 'recurrenceRule']
+const TIMES = ['start', 'duration', 'timeZone']
 
 /** Returns the guests of an event and of its exceptions with their replies from `before`. */
 export function withRepliesFrom(before: JsonObject, event: JsonObject): JsonObject {

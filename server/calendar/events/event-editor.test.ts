@@ -480,6 +480,23 @@ describe.each(servers)('$name', (server) => {
     })
   })
 
+  test('guests can reply to each change, and are asked again when the meeting moves', async () => {
+    const at = (hour: number) => ({ start: `2032-07-05T${hour}:00:00`, end: `2032-07-05T${hour + 1}:00:00` })
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const { id } = await save(draft(server, { attendees, notifyParticipants: true, ...at(10) }))
+    // The reply of most programs removes `expectReply`.
+    await change(id, { 'participants/g1/participationStatus': 'accepted', 'participants/g1/expectReply': null })
+    const changes = [
+      [{ description: 'Bring your notes' }, 'accepted'],
+      [at(15), 'needs-action'],
+    ] as const
+    for (const [fields, participationStatus] of changes) {
+      const view = await open((await occurrences('2032-07-05', 1))[0]!, 'series')
+      await save(edited(view, { ...fields, notifyParticipants: true }))
+      expect(stored(id)?.participants).toMatchObject({ g1: { participationStatus, expectReply: true } })
+    }
+  })
+
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
     ['the cancellation', '2036-10-07', 'CANCEL'],
@@ -495,7 +512,7 @@ describe.each(servers)('$name', (server) => {
     })
     const sent = mail.sent().length
     const view = await open((await occurrences(day, 1))[0]!, 'series')
-    const longer = { end: `${day}T12:00:00`, notifyParticipants: true }
+    const changes = { description: 'Bring a clock', notifyParticipants: true }
     const { events } = mail.account(anna.login).calendars
     const event = events.get(id)!
     mail.faults.meanwhile = (called) => {
@@ -506,7 +523,7 @@ describe.each(servers)('$name', (server) => {
       event.content = { ...event.content, participants }
       events.recordUpdate(id)
     }
-    await save(edited(view, method === 'CANCEL' ? { ...longer, kind: 'delete' } : longer))
+    await save(edited(view, method === 'CANCEL' ? { ...changes, kind: 'delete' } : changes))
     const messages = mail.sent().slice(sent)
     expect(messages.map(({ to, source }) => [to, String(source).includes(`METHOD:${method}`)])).toEqual([
       [[ben.login], true],
