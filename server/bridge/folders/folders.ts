@@ -68,6 +68,8 @@ export class Folders {
   #writeCount = 0
   #volatileChanges = 0
   #renames: { from: string; to: string; delimiter: string }[] = []
+  /** By path. See `noteDeletedUnread`. */
+  readonly #deletedUnread = new Map<string, { uids: ReadonlySet<number>; removed: number }>()
 
   constructor(mailbox: MailboxConnection, now: () => number) {
     this.#mailbox = mailbox
@@ -154,6 +156,27 @@ export class Folders {
     this.noteChange()
   }
 
+  /**
+   * Notes which unread messages another program has deleted but not removed yet. They are hidden, but the STATUS of the
+   * folder counts them.
+   */
+  noteDeletedUnread({ path, status }: ListedFolder, uids: ReadonlySet<number>): void {
+    const isChanged = uids.size !== this.deletedUnread(path).size
+    this.#deletedUnread.set(path, { uids, removed: removedCount(status!) })
+    if (isChanged) this.invalidate()
+  }
+
+  deletedUnread(path: string): ReadonlySet<number> {
+    return this.#deletedUnread.get(path)?.uids ?? new Set()
+  }
+
+  /** Returns the STATUS without deleted messages, unless some of them may have been removed. */
+  #visibleStatus({ path, status }: FolderEntry): FolderStatus | undefined {
+    const deleted = this.#deletedUnread.get(path)
+    if (!status || deleted?.removed !== removedCount(status)) return status
+    return { ...status, unseen: Math.max(0, status.unseen - deleted.uids.size) }
+  }
+
   noteRename(from: string, to: string, delimiter: string): void {
     this.#renames = [...this.#renames, { from, to, delimiter }].slice(-MAX_RENAMES)
   }
@@ -211,7 +234,9 @@ export class Folders {
   }
 
   #listing({ folders: entries, prefix }: FolderList): Listing {
-    const visible = entries.filter((entry) => isSupportedPath(entry.path) && !isLockFolder(entry))
+    const visible = entries
+      .filter((entry) => isSupportedPath(entry.path) && !isLockFolder(entry))
+      .map((entry) => ({ ...entry, status: this.#visibleStatus(entry) }))
     const roles = assignRoles(visible.filter(({ status }) => status))
     const folders = new Map(
       [...visible.map((entry) => ({ ...entry, virtual: false })), ...missingParents(visible)].map((entry) => [
@@ -236,6 +261,11 @@ export class Folders {
       locks: entries.filter(isLockFolder),
     }
   }
+}
+
+/** Returns a number that grows when messages are removed, but not when new ones arrive. */
+function removedCount({ uidNext = 0, messages }: FolderStatus): number {
+  return uidNext - messages
 }
 
 /** Adds missing parents, as some servers list a folder without those that contain it. */

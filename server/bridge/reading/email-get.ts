@@ -55,6 +55,7 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
   const rows = await read(located)
   const list = [...places].flatMap(([id, place]) => {
     const row = place && rows.get(emailId(place))
+    if (row && isDeleted(row)) noteDeleted(place, row, call)
     if (!row || isDeleted(row)) return []
     const folders = foldersWithLabels(place.folder, row.labels ?? new Set(), listing)
     return { id: id as string, place, row, folders, structure: structureOf(row, request) }
@@ -64,6 +65,11 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
   const objects = await toEmailObjects(list, request, call)
   const foundIds = new Set<unknown>(objects.map(({ id }) => id))
   return { state: listing.mailState, list: objects, notFound: [...places.keys()].filter((id) => !foundIds.has(id)) }
+}
+
+function noteDeleted({ folder, path, uid }: LocatedMessage, { flags }: FetchedMessage, { account }: Call): void {
+  if (flags?.has('\\Seen')) return
+  account.folders.noteDeletedUnread(folder, new Set([...account.folders.deletedUnread(path), uid]))
 }
 
 interface FoundEmail {

@@ -211,6 +211,23 @@ test('hides messages that another program has deleted but not removed yet', asyn
   expect((await run('Email/query', {})).ids).toEqual([kept!.id])
 })
 
+test('does not count unread messages that another program has deleted but not removed yet', async () => {
+  const { run, mailbox, advanceTime } = testAccount({ INBOX: {} })
+  const uids = ['one', 'two', 'three'].map((subject) => mailbox.deliver('INBOX', `Subject: ${subject}\r\n\r\n`))
+  const countUnread = async () => {
+    const { ids } = await run('Email/query', {})
+    await run('Email/get', { ids })
+    advanceTime(10_000)
+    return ((await run('Mailbox/get')).list as JsonObject[])[0]!.unreadEmails
+  }
+  await mailbox.store('INBOX', [uids[0]!], { add: ['\\Deleted'] })
+  expect(await countUnread()).toBe(2)
+  await mailbox.store('INBOX', [uids[1]!], { add: ['\\Deleted'] })
+  expect(await countUnread()).toBe(1)
+  await mailbox.expunge('INBOX', [uids[0]!, uids[1]!])
+  expect(await countUnread()).toBe(1)
+})
+
 test('continues an aborted search without losing messages', async () => {
   const messages = Array.from({ length: 1500 }, (_, index) => ({
     subject: String(index),

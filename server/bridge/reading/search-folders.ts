@@ -21,6 +21,12 @@ const SMALL_COUNT = 5000
 const DAY = 86_400_000
 /** See `isDeleted`. */
 const NOT_DELETED: SearchNode = { flag: '\\Deleted', set: false }
+const DELETED_UNREAD: SearchNode = {
+  and: [
+    { flag: '\\Deleted', set: true },
+    { flag: '\\Seen', set: false },
+  ],
+}
 
 /** Returns the folders to search. Those that may repeat messages of others come last. */
 export function chooseFolders(filter: MailFilter, { folders }: Listing, account: Account): ListedFolder[] {
@@ -104,6 +110,10 @@ async function searchOnce(
     }
     const matches = await matchesIn(account, mailbox, folderSearch, isOnlyFolder)
     if (matches.count > status!.messages + MAX_NEW_MESSAGES) throw new BridgeError('limit')
+    if (isOnlyFolder && filter.terms.length === 0) {
+      const hasDeleted = matches.count < status!.messages
+      account.folders.noteDeletedUnread(folder, new Set(hasDeleted ? await mailbox.search(path, DELETED_UNREAD) : []))
+    }
     // The first messages of all folders have to be compared anyway, and the folder is selected now.
     matchLists[index] = isOnlyFolder
       ? matches
