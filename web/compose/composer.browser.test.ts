@@ -5,6 +5,7 @@ import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource, MailFolder } from '../api/source.ts'
+import { pageClock } from '../lib/clock.ts'
 import type { Environment } from '../lib/environment.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
@@ -521,6 +522,17 @@ test('a message has the date of sending, even if the computer slept while sendin
   await pass(6000)
   writeUndoSendSeconds(SCOPE, 0)
   expect(mail.sendDraft).toHaveBeenCalledExactlyOnceWith({ id: 'r2', draftId: saves[0]?.draftId })
+})
+
+test('a message leaves on time from a background tab, where Safari slows down all timers', async () => {
+  const clock = { after: (delay: number, run: () => void) => pageClock.after(Math.max(delay, 8000), run) }
+  const { composer, mail } = await openComposer({}, {}, writingOptions, { clock })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 30)
+  send(composer)
+  await pass(34_000)
+  writeUndoSendSeconds(SCOPE, 0)
+  expect(mail.sendDraft).toHaveBeenCalledOnce()
 })
 
 test('a phone saves or sends the message as soon as the page is in the background', async () => {

@@ -149,7 +149,9 @@ async function waitForUndo(composer: Composer, sendAt: string | undefined): Prom
   composer.undoPeriod = new AbortController()
   const { signal } = composer.undoPeriod
   composer.setHidden(true)
-  for (let countdown = seconds; countdown > 0; countdown--) {
+  // In a background tab, browsers may call the timers of single seconds many seconds late, Safari even minutes.
+  const end = performance.now() + seconds * 1000
+  for (let countdown: number = seconds; countdown > 0; countdown = Math.round((end - performance.now()) / 1000)) {
     composer.set({ countdown, status: '' })
     await composer.whileOpen(pause(composer.clock, 1000, signal).catch(() => {}))
     if (!signal.aborted) continue
