@@ -1,12 +1,13 @@
 import { expect, type Locator, type Page, test } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
+import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
 import { CALENDAR_RIGHTS } from '../mailserver/store/calendars.ts'
 import { allRights } from '../mailserver/store/sharing.ts'
 import { TestClient } from '../mailserver/test-client.ts'
 import { ben } from '../mailserver/test-people.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { seedMessages, signIn } from './page.ts'
+import { messageSource, seedMessages, signIn } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -269,6 +270,25 @@ test('creates an event today from a message, and keeps it if a file could not be
   expect(Object.values(storedEvent('Letter 1').links as JsonObject)).toMatchObject([
     { href: expect.stringMatching(/b\.txt$/) },
   ])
+})
+
+test("adds a meeting from a manager's mail to the manager's calendar, if that is shared", async ({ page }) => {
+  const [message] = seedMessages(1)
+  const lunch = { ...message!, source: Buffer.from(messageSource(1, 'Lunch')) }
+  await openMailbox(page, [], { ...ben, messages: [lunch] })
+  const { mailboxes, calendars } = mail.account(ben.login)
+  mailboxes.all()[0]!.shareWith.set(mail.account(ANN).id, allRights(MAILBOX_RIGHTS))
+  const addToCalendar = async () => {
+    await page.reload()
+    await page.getByRole('button', { name: 'All inboxes' }).click()
+    await page.locator('.message-row', { hasText: 'Lunch' }).click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Add to calendar' }).click()
+  }
+  await addToCalendar()
+  await expect(dialog.getByRole('checkbox', { name: `Stalwart Calendar (${ben.login})` })).toBeChecked()
+  calendars.calendars.all()[0]!.shareWith.clear()
+  await addToCalendar()
+  await expect(dialog.getByRole('checkbox', { name: 'Home' })).toBeChecked()
 })
 
 const file = { mimeType: 'text/plain', buffer: Buffer.from('Left, then right') }

@@ -219,8 +219,8 @@ export function addSender(
 }
 
 /** Creates an event from a message. */
-export function eventFrom({ subject }: MailMessage, add: WorkspaceCommands['addEvent']): ContextMenuAction {
-  return { label: 'Add to calendar', run: () => add(subject) }
+export function eventFrom(message: MailMessage, add: WorkspaceCommands['addEvent']): ContextMenuAction {
+  return { label: 'Add to calendar', run: () => add(message) }
 }
 
 /**

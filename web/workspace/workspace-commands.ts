@@ -39,8 +39,8 @@ export interface WorkspaceCommands {
   openCalendars(accountId: string): void
   openContacts(accountId: string): void
   openFiles(accountId: string): void
-  /** Opens the form for a new event today with this title. */
-  addEvent(title: string): void
+  /** Opens the form for a new event today with the subject of this message. */
+  addEvent(message: Pick<MailMessage, 'subject' | 'origin'>): void
   /** Opens the form for a new contact, or shows the existing one. */
   addContact(person: { name: string; email: string }): Promise<void>
 }

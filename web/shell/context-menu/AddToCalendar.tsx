@@ -1,8 +1,12 @@
 import { useEffect, useState } from 'react'
 import { initialAccount } from '../../api/initial-account.ts'
+import type { MailMessage } from '../../api/message.ts'
+import type { MailSource } from '../../api/source.ts'
+import type { CalendarAccount } from '../../calendar/editor/MailEventEditor.tsx'
 import { notifyCalendarChanged } from '../../events/calendar-changed.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
+import { accountSource } from '../../workspace/account.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 
 const MailEventEditor = lazyComponent(async () => {
@@ -13,18 +17,17 @@ const MailEventEditor = lazyComponent(async () => {
 /** Provides the command that creates an event from a message, while there is a writable calendar. */
 export function AddToCalendar() {
   const { commands, notices } = useWorkspace()
-  const { calendar } = useSource()
-  const writableAccounts = calendar?.writable ? calendar.accounts.filter(({ readOnly }) => !readOnly) : []
-  const account = initialAccount({ accounts: writableAccounts }, calendar?.primaryAccountId)?.id
-  const [title, setTitle] = useState<string>()
+  const source = useSource()
+  const isAvailable = writableAccount(source) !== undefined
+  const [message, setMessage] = useState<Pick<MailMessage, 'subject' | 'origin'>>()
   useEffect(() => {
-    if (!account) return
-    commands.set({ addEvent: (subject) => setTitle(subject) })
+    if (!isAvailable) return
+    commands.set({ addEvent: setMessage })
     return () => commands.set({ addEvent: undefined })
-  }, [commands, account])
+  }, [commands, isAvailable])
 
-  if (title === undefined || !calendar || !account) return null
-  const close = () => setTitle(undefined)
+  if (!message || !isAvailable) return null
+  const close = () => setMessage(undefined)
   const closeWithNotice = (notice: string) => {
     close()
     notices.notify(notice)
@@ -33,14 +36,23 @@ export function AddToCalendar() {
     closeWithNotice('Event saved.')
     notifyCalendarChanged()
   }
+  const owner = (message.origin && accountSource(source, message.origin.key)) ?? source
+  const ownerId = owner.mode === 'live' ? owner.accountId : undefined
   return (
     <MailEventEditor
-      source={calendar}
-      account={account}
-      title={title}
+      // Assistants put a meeting from their manager's mail into their manager's calendar, if they may.
+      accounts={[writableAccount(owner, ownerId), writableAccount(owner), writableAccount(source)]}
+      title={message.subject}
       onClose={close}
       onSaved={onSaved}
       onError={closeWithNotice}
     />
   )
+}
+
+function writableAccount({ calendar }: MailSource, preferredId?: string): CalendarAccount | undefined {
+  if (!calendar?.writable) return undefined
+  const accounts = calendar.accounts.filter(({ readOnly }) => !readOnly)
+  const account = initialAccount({ accounts, primaryAccountId: calendar.primaryAccountId }, preferredId)
+  return account && { source: calendar, account: account.id }
 }
