@@ -240,6 +240,7 @@ test('imports a file into a new address book and exports it, and only deletes em
   await transfer.getByRole('button', { name: /^Import \d selected/ }).click()
   await expect(transfer.getByLabel('Contact import preview')).toContainText('Imported')
   await expect(transfer.getByRole('button', { name: 'Done' })).toBeFocused()
+  await expect(transfer.getByRole('button', { name: 'Done' })).toHaveAccessibleDescription(/\d imported/)
   await transfer.getByRole('button', { name: 'Done' }).click()
   await expect(page.locator('.contact-row', { hasText: 'Pia Pilot' })).toBeVisible()
 

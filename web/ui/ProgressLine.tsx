@@ -4,6 +4,8 @@ import './progress-line.css'
 
 interface ProgressLineProps {
   status: string
+  /** The id of the element with the status. */
+  statusId?: string
   progress?: Progress
   /** The accessible name of the progress bar: "Attachment upload progress". */
   label?: string
@@ -16,10 +18,12 @@ interface ProgressLineProps {
 }
 
 /** Shows the status and progress of a task, with buttons to stop it. */
-export function ProgressLine({ status, progress, label, valueText, detail, children }: ProgressLineProps) {
+export function ProgressLine({ status, statusId, progress, label, valueText, detail, children }: ProgressLineProps) {
   return (
     <div className="progress-line">
-      <span role="status">{status}</span>
+      <span id={statusId} role="status">
+        {status}
+      </span>
       {children}
       {progress && (
         <progress

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useId, useRef, useState } from 'react'
 import type { ReviewedRow } from '../api/write-sequentially.ts'
 import { Alert } from './Alert.tsx'
 import { type Aside, AsideBar } from './AsideBar.tsx'
@@ -53,6 +53,7 @@ export function RunDialog(props: RunDialogProps) {
   const closeLabel = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
   const [isConfirming, setConfirming] = useState(false)
   const dialog = useRef<HTMLElement>(null)
+  const statusId = useId()
   // The button that has started the run often stays disabled.
   useRestoreFocus(dialog, busy, () => () => dialog.current!.querySelector('.dialog-foot > button:enabled'))
   const hide = aside && ((busy && hasStarted) || isWaiting) ? () => aside.setHidden(true) : undefined
@@ -93,7 +94,7 @@ export function RunDialog(props: RunDialogProps) {
             </Confirmation>
           ) : (
             <>
-              <ProgressLine {...progressLine} />
+              <ProgressLine {...progressLine} statusId={statusId} />
               {hide && (
                 <button type="button" onClick={hide}>
                   Continue in background
@@ -105,7 +106,8 @@ export function RunDialog(props: RunDialogProps) {
                 </button>
               )}
               {!busy && !hide && (
-                <button type="button" onClick={leave}>
+                // The button gets the focus at the end, which keeps some screen readers from announcing the result.
+                <button type="button" aria-describedby={statusId} onClick={leave}>
                   {closeLabel}
                 </button>
               )}
