@@ -30,6 +30,7 @@ function testContacts(card: ContactsSource['card'], books: ContactsSource['books
     card,
     books,
     list: async () => PAGE,
+    byAddress: async () => null,
   }
   const workspace = testWorkspace({ contacts: members as ContactsSource }, undefined, pageEnvironment)
   const contacts = new Contacts(workspace)
@@ -51,6 +52,13 @@ test('opening a contact in another account clears the selection', async () => {
   openContact?.('shared', 'b')
   expect(contacts.state).toMatchObject({ view: { accountId: 'shared' }, selection: null })
   await vi.waitFor(() => expect(contacts.state.open).toBe(ann))
+})
+
+test('the sender of a message is added to the own contacts, also after those of somebody else were shown', async () => {
+  const contacts = testContacts(async () => ann)
+  contacts.showAccount('shared')
+  await contacts.workspace.commands.state.addContact?.({ name: 'Cy', email: 'cy@shop.example' })
+  expect(contacts.state).toMatchObject({ view: { accountId: 'own' }, dialog: { name: 'editor' } })
 })
 
 test('an open contact that was deleted is closed without an error', async () => {

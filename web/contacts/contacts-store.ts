@@ -321,6 +321,9 @@ export class Contacts extends Store<ContactsState> {
       const match = await findContactByAddress(source, email, this.lifetime)
       if (match) workspace.commands.state.openContact?.(match.accountId, match.contact.id)
       else {
+        // The user may have looked at the contacts of somebody else.
+        const ownId = initialAccount(source)?.id
+        if (ownId && ownId !== this.state.view.accountId) this.showAccount(ownId)
         const { blankEmail } = await import('./editor/contact-form.ts')
         const fields = { name: name === email ? '' : name, emails: [{ ...blankEmail(), address: email }] }
         this.set({ dialog: { name: 'editor', kind: 'individual', fields } })
