@@ -64,6 +64,16 @@ for (const [name, start] of Object.entries(engines)) {
       await page.click('button', 'Save event')
       await expect.poll(() => calendars.events.all().map(({ content }) => content.title)).toContain(subject)
 
+      await page.click('button', 'Week')
+      await page.find('.time-event *', subject)
+      // The hours are separated by lines.
+      const picture = await page.screenshot()
+      await page.run(() => {
+        for (const day of document.querySelectorAll<HTMLElement>('.time-column')) day.style.background = 'none'
+      })
+      expect(picture === (await page.screenshot())).toBe(false)
+      await page.click('button', 'Today')
+
       // A reminder must not cover the page below it.
       const start = Temporal.Now.plainDateTimeISO('UTC').add({ seconds: 2 }).toString({ smallestUnit: 'second' })
       const alerts = { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: 'PT0S' } } }

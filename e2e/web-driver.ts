@@ -24,6 +24,7 @@ const COMMANDS = {
   click: ['element/ID/click', 'WebDriver:ElementClick'],
   type: ['element/ID/value', 'WebDriver:ElementSendKeys'],
   resize: ['window/rect', 'WebDriver:SetWindowRect'],
+  screenshot: ['screenshot', 'WebDriver:TakeScreenshot'],
 } as const
 
 interface WebDriverConnection {
@@ -52,6 +53,11 @@ export class DrivenPage {
 
   async resize(width: number, height: number): Promise<void> {
     await this.#connection.send('resize', { width, height })
+  }
+
+  /** Returns a PNG file in base64. */
+  async screenshot(): Promise<string> {
+    return (await this.#connection.send('screenshot', { full: false })) as string
   }
 
   /** Runs a function in the page. */
@@ -197,7 +203,8 @@ async function startWebKit(): Promise<WebDriverConnection> {
     ports: [port],
   })
   const call = async (method: string, path: string, body = {}) => {
-    const response = await fetch(`http://127.0.0.1:${port}/session${path}`, { method, body: JSON.stringify(body) })
+    const options = method === 'GET' ? {} : { method, body: JSON.stringify(body) }
+    const response = await fetch(`http://127.0.0.1:${port}/session${path}`, options)
     const { value } = (await response.json()) as { value: unknown }
     if (response.ok) return value
     throw new Error(JSON.stringify(value))
@@ -206,7 +213,11 @@ async function startWebKit(): Promise<WebDriverConnection> {
   const session = (await call('POST', '', { capabilities: { alwaysMatch: window } })) as { sessionId: string }
   const path = `/${session.sessionId}`
   const send: WebDriverConnection['send'] = (command, { id, ...parameters }) =>
-    call('POST', `${path}/${COMMANDS[command][0].replace('ID', String(id))}`, parameters)
+    call(
+      command === 'screenshot' ? 'GET' : 'POST',
+      `${path}/${COMMANDS[command][0].replace('ID', String(id))}`,
+      parameters,
+    )
   await send('resize', { width: WIDTH, height: HEIGHT })
   return {
     send,
