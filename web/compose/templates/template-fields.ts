@@ -4,7 +4,8 @@ import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html
 type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>
 export type FieldValues = Record<string, string>
 
-const TEMPLATE_FIELD_PATTERN = /\{\{\s*(\p{L}[\p{L}\p{M}\p{N}_]{0,39})\s*\}\}/gu
+/** People name fields in their own words, such as "{{due date}}" or "{{Betrag in €}}". */
+const TEMPLATE_FIELD_PATTERN = /\{\{\s*(\p{L}[^{}\r\n]{0,39}?)\s*\}\}/gu
 const MAX_FIELDS = 30
 const MAX_VALUE_LENGTH = 4_000
 const MAX_LENGTHS = { subject: 998, body: 64_000, html: 128_000 }
@@ -36,7 +37,8 @@ export function fillTemplate(template: TemplateText, builtIn: FieldValues, typed
     values.set(name, value)
   }
   // A function, because "$&" in a replacement string has a special meaning.
-  const fill = (text: string) => text.replaceAll(TEMPLATE_FIELD_PATTERN, (_, name: string) => values.get(name)!)
+  const fill = (text: string) =>
+    text.replaceAll(TEMPLATE_FIELD_PATTERN, (_, typed: string) => values.get(fieldName(typed))!)
   const filled = {
     subject: fill(template.subject).replace(/[\r\n]+/g, ' '),
     body: fill(template.body),
@@ -54,7 +56,12 @@ function fieldValue(values: FieldValues, name: string): string {
 }
 
 function fieldsIn(text: string): string[] {
-  return Array.from(text.matchAll(TEMPLATE_FIELD_PATTERN), ([, name]) => name!)
+  return Array.from(text.matchAll(TEMPLATE_FIELD_PATTERN), ([, typed]) => fieldName(typed!))
+}
+
+/** "{{sender name}}" is the same as "{{sender_name}}", which is shown with a space. */
+function fieldName(typed: string): string {
+  return typed.replace(/\s+/g, '_')
 }
 
 function fieldsInHtml(html: string): string[] {

@@ -34,6 +34,12 @@ test('inserts values exactly as they were typed', () => {
     body: '<b>$&</b>\nx',
     html: '<p>&lt;b&gt;$&amp;&lt;/b&gt;\nx, <b>today</b></p>',
   })
+  const words = { subject: '', body: '{{due date}}: {{Betrag in €}}', html: '{{due&nbsp;date}}, {{sender name}}' }
+  expect(fillTemplate(words, { sender_name: 'Ada' }, { due_date: '1 May', 'Betrag_in_€': '5 €' })).toEqual({
+    subject: '',
+    body: '1 May: 5 €',
+    html: '1 May, Ada',
+  })
   const missing = { subject: '{{constructor}} {{recipient_name}}', body: '' }
   expect(() => fillTemplate(missing, {}, {})).toThrow('Fill in constructor before inserting.')
   expect(() => fillTemplate(missing, {}, { constructor: 'x' })).toThrow('Fill in recipient name before inserting.')
