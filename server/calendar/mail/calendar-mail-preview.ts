@@ -30,6 +30,8 @@ const MAX_OCCURRENCES = 100
 const DAY_MS = 86_400_000
 const OTHER_OCCURRENCE_REASON =
   'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
+const OWN_ENTRY_REASON =
+  'Your calendar has an entry of your own for this meeting. Delete it in Calendar to respond to this invitation.'
 const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 
@@ -222,12 +224,14 @@ function matchFor(
 ): { match: MailCalendarMatch | null; reason: string } {
   if (!event || !calendars) return { match: null, reason }
   const organizer = organizerOf(entry)
+  const isRequest = methodOf(entry) === 'request'
+  // Such as when the user has handed a series over to a colleague, who now invites them.
+  if (isRequest && organizer && !organizerOf(event)) return { match: null, reason: OWN_ENTRY_REASON }
   if (organizer && organizer !== organizerOf(event))
     return {
       match: null,
       reason: 'The calendar entry names a different organizer. This message has not changed it.',
     }
-  const isRequest = methodOf(entry) === 'request'
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
   const isSame =

@@ -310,6 +310,11 @@ describe.each(servers)('$name', (server) => {
     expect(items).toMatchObject([
       { match: null, canAdd: false, reason: expect.stringContaining('different organizer') },
     ])
+    // Somebody who was given a series invites its former owner, who still has it.
+    await put({ uid: `${uid}-given`, title: 'Plans', start: '2032-05-03T10:00:00' })
+    expect((await preview(receive('REQUEST', vevent(`${uid}-given`)))).items).toMatchObject([
+      { match: null, canAdd: false, reason: expect.stringContaining('an entry of your own') },
+    ])
 
     await change(id, {
       organizerCalendarAddress: 'mailto:ben@tavro.test',
