@@ -96,6 +96,13 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   await clickInCard('Add without replying')
   await expect(card.getByText('Added to your calendar. No reply was sent.')).toBeVisible()
   expect(sent()).toHaveLength(3)
+
+  // The open message follows what was done in the calendar.
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  const { events } = mail.account('mira@tavro.test').calendars
+  events.remove(events.all().find(({ content }) => content.uid === UID)!.id)
+  await page.getByRole('button', { name: 'Mail', exact: true }).click()
+  await expect(card.getByRole('button', { name: 'Add without replying' })).toBeVisible()
 })
 
 test('a ticket that was added to the calendar is not called read-only', async ({ page, tavro, mail }) => {

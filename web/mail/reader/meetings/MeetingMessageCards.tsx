@@ -3,10 +3,12 @@ import type { CalendarItem, EventSummary } from '../../../../shared/calendar/cal
 import type { MailCalendarPreview } from '../../../../shared/calendar/calendar-mail.ts'
 import { EventDialog } from '../../../events/EventDialog.tsx'
 import { localTimeZone } from '../../../lib/local-date-time.ts'
+import { useStore } from '../../../lib/use-store.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
+import { useWorkspace } from '../../../workspace/use-workspace.ts'
 import { MeetingCard } from './MeetingCard.tsx'
 import { useMeetingContext } from './meeting-context.ts'
 
@@ -23,12 +25,16 @@ export function MeetingMessageCards() {
   const [version, setVersion] = useState(0)
   const updateCards = () => setVersion((count) => count + 1)
 
+  const isShown = useStore(useWorkspace().navigation, ({ section }) => section === 'mail')
   const { run: readPreview } = preview
   const { run: readCalendars } = calendars
   useEffect(() => {
+    // The user may return from the calendar, where they have responded or deleted the event.
+    if (!isShown) return
+    setVersion((count) => count + 1)
     readPreview((signal) => meetings.calendarMail(messageId, '', account, signal))
     if (account) readCalendars((signal) => calendar.calendars(account, signal))
-  }, [readPreview, readCalendars, meetings, messageId, calendar, account])
+  }, [readPreview, readCalendars, meetings, messageId, calendar, account, isShown])
 
   const reload = () => {
     preview.retry()
