@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
+import type { DraftSaveInput } from '../../shared/mail/drafts.ts'
 import { createLiveSource } from './live-source.ts'
 
 const session = {
@@ -64,6 +65,18 @@ test('rejects an invalid response when preparing a download', async () => {
   vi.restoreAllMocks()
   serve({ 'mail-download-check': { name: 'a.pdf', size: 3, revision: revision.toUpperCase() } })
   await expect(source.originalMessage?.('m')).rejects.toThrow('The download could not be prepared. Try again.')
+})
+
+test('gives up sooner on a small message than on one with large attachments', async () => {
+  const timeout = vi.spyOn(AbortSignal, 'timeout')
+  serve({})
+  const source = createLiveSource(session, 'a')
+  for (const size of [0, 20_000_000]) {
+    const attachments = [{ blobId: 'b', size, name: 'plan.pdf', type: 'application/pdf' }]
+    await source.saveDraft?.({ draftId: `d${size}`, attachments } as DraftSaveInput)
+    await source.sendDraft?.({ id: 'm', draftId: `d${size}` })
+  }
+  expect(timeout.mock.calls.flat()).toEqual([60_000, 60_000, 670_352, 670_352])
 })
 
 test('keeps the name of an attachment, and rejects media types that a browser could open', async () => {

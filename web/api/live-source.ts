@@ -36,8 +36,7 @@ import { uploadWithProgress } from './upload.ts'
 /** The page size after the first page. */
 const LATER_PAGE_SIZE = 100
 const UNSUBSCRIBE_TIMEOUT_MS = 20_000
-/** Long enough for the largest possible message. The server itself gives up earlier if the message is smaller. */
-const MESSAGE_TIMEOUT_MS = transferTimeout(2 * ATTACHMENT_LIMIT, 60_000)
+const MESSAGE_TIMEOUT_MS = 60_000
 
 /** The mail of one account of a signed-in connection. Each member calls one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
@@ -47,6 +46,8 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const { connection, path, get, post, action, read } = accountApi(session, accountId)
+  /** The total size of the attachments of each draft, by `draftId`. */
+  const attachmentBytes = new Map<string, number>()
   let folders: MailFolder[] = []
   let loadedFoldersState: string | undefined
   let currentFoldersState: string | undefined
@@ -69,6 +70,15 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
     return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), errorText)
   }
+
+  const noteAttachments = (draftId: string, files: readonly { size: number }[] = []) =>
+    attachmentBytes.set(
+      draftId,
+      files.reduce((sum, { size }) => sum + size, 0),
+    )
+  /** If the connection stalls, the composer can't be closed for this long. So it depends on the size of the message. */
+  const draftTimeout = (draftId?: string) =>
+    transferTimeout(2 * (attachmentBytes.get(draftId ?? '') ?? ATTACHMENT_LIMIT), MESSAGE_TIMEOUT_MS)
 
   const prepareExport = async (
     selection: { ids: string[] } | { scope: ExportScope },
@@ -166,16 +176,23 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     writingOptions: read('writing-options'),
     ...(hasCapability('quota') && { quota: read('quota') }),
 
-    loadDraft: (id, signal) => get('draft', { id }, signal, MESSAGE_TIMEOUT_MS),
-    saveDraft: (draft) =>
-      saveWithReuploads(
+    async loadDraft(id, signal) {
+      const draft = await get('draft', { id }, signal, draftTimeout())
+      noteAttachments(draft.draftId, draft.attachments)
+      return draft
+    },
+    saveDraft(draft) {
+      noteAttachments(draft.draftId, draft.attachments)
+      const timeoutMs = draftTimeout(draft.draftId)
+      return saveWithReuploads(
         draft,
-        (currentDraft) => post('draft-save', { accountId, draft: currentDraft }, undefined, MESSAGE_TIMEOUT_MS),
+        (currentDraft) => post('draft-save', { accountId, draft: currentDraft }, undefined, timeoutMs),
         uploadFile,
-      ),
+      )
+    },
     uploadDraftFile: async (file, signal, onProgress) =>
       rememberUpload(file, await uploadFile(file, signal, onProgress)),
-    sendDraft: (draft) => post('send', { accountId, draft }, undefined, MESSAGE_TIMEOUT_MS),
+    sendDraft: (draft) => post('send', { accountId, draft }, undefined, draftTimeout(draft.draftId)),
     sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
     scheduled: ({ status, position = 0, queryState }, signal) =>
       get('scheduled', { status, position, queryState }, signal),
