@@ -353,6 +353,7 @@ test('new mail during two minutes of typing neither interrupts saving nor causes
   }
   // Screen readers must not announce this whenever somebody stops typing.
   await expect(composer.getByText('Saved to Drafts')).toHaveAttribute('aria-live', 'off')
+  await expect(composer.locator('.status-line')).toHaveText(['', 'Saved to Drafts'])
   expect(conflicts).toBe(0)
   expect(alerts).toBe(0)
   const drafts = await messagesInFolder(server, MIRA, 'Drafts')

@@ -1,4 +1,5 @@
 import { Icon } from '../ui/Icon.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
 import { isSaved } from './in-tab-drafts.ts'
@@ -33,11 +34,7 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const text = status || (pending ? 'Check send status before editing or sending again.' : defaultText)
   // Screen readers would announce each automatic save, and so interrupt people whenever they stop typing.
   const isSilent = isAutosaved && SAVE_STATUSES.includes(status)
-  return (
-    <p role="status" aria-live={isSilent ? 'off' : 'polite'} className="status-line">
-      {text}
-    </p>
-  )
+  return <StatusLine isSilent={isSilent}>{text}</StatusLine>
 }
 
 function SaveButton({ primary }: { primary: boolean }) {

@@ -22,8 +22,16 @@ export function StatusLine({ busy = false, error, isSilent = false, children }: 
     )
   }
   return (
-    <p role="status" aria-live={isSilent ? 'off' : 'polite'} className="status-line" aria-busy={busy}>
-      {children}
-    </p>
+    <>
+      <p role="status" className="status-line" aria-busy={busy}>
+        {!isSilent && children}
+      </p>
+      {/* Some screen readers don't notice when an element becomes silent, so this is another one. */}
+      {isSilent && (
+        <p role="status" aria-live="off" className="status-line" aria-busy={busy}>
+          {children}
+        </p>
+      )}
+    </>
   )
 }
