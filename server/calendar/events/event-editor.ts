@@ -301,7 +301,10 @@ export class EventEditor {
     const prepared = isNotifiedByServer
       ? await this.#guests.prepareRemoval(participantsOf(base), base, snapshot)
       : snapshot
-    const writeTarget = this.#actions.writeTarget(prepared, options)
+    const writeTarget = this.#actions.writeTarget(
+      prepared,
+      isNotifiedByUs ? { sendSchedulingMessages: false } : options,
+    )
     const removal = destroyObject(this.#actions.calendars.connection, writeTarget, id, EVENT_WRITE_FAILURES)
     await (message ? removal.catch(ignoreMissingResponse) : removal)
     const { saved } = await this.#actions.readBack(id, eventUncertain)
@@ -418,6 +421,7 @@ export class EventEditor {
       notifiesGuests && !needsOwnMessage && (isNotificationRefused || (await isUnscheduled(this.#actions, base)))
     const patch = notifiesGuests && !isCanceled ? notifyingAllGuests(base, change, { isFirst }) : change
     const isRemovedByUs = notifiesGuests && (needsOwnMessage || isFirst) && removed !== undefined
+    const isRepliedByUs = isRemovedByUs && base.isOrigin === false
     const message =
       isEnding && base.isOrigin === true
         ? await seriesEndMessage(this.#actions, { ...base, ...patch })
@@ -427,7 +431,7 @@ export class EventEditor {
     const writeTarget = {
       ...this.#actions.writeTarget(
         snapshot,
-        isCanceled || isNotificationRefused ? { sendSchedulingMessages: false } : options,
+        isCanceled || isNotificationRefused || isRepliedByUs ? { sendSchedulingMessages: false } : options,
       ),
       basis: { reread: () => this.#stateIfUnaffected(base, patch) },
     }

@@ -5,9 +5,12 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { CALENDARS } from '../../jmap/capabilities.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
+import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
+import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
@@ -140,6 +143,33 @@ describe.each(servers)('$name', (server) => {
     const sent = mail.sent().length
     await member.respond(response(view, 'accepted'))
     expect(mail.sent().slice(sent)).toMatchObject([{ from: anna.login, to: [ben.login] }])
+  })
+
+  test.runIf(isStalwart)('a member of a group declines its meeting without canceling it for everyone', async () => {
+    const { item, view } = await open(await meeting())
+    if (!view.available) throw new Error('No invitation')
+    // Stalwart takes the members of a group for the organizer of its meetings.
+    mail.account(anna.login).calendars.events.get(view.id)!.isOrigin = true
+    const { session } = connection
+    const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: ben.login, readOnly: false }]
+    const group = { [CALENDARS]: { mayCreateCalendar: true } }
+    const member = withChanges(connection, {
+      session: { ...session, calendarAccounts, accountCapabilities: { ...session.accountCapabilities, group } },
+    })
+    const sent = mail.sent().length
+    const outcomes = () =>
+      mail
+        .sent()
+        .slice(sent)
+        .map(({ to, source }) => [to, /METHOD:.*/.exec(String(source))?.[0]])
+    const selection = { uid: view.uid, scope: 'series', recurrenceId: null }
+    const invitations = new CalendarInvitations(member, accountId)
+    await invitations.respond(response(await invitations.invitation(item.id, selection), 'accepted'))
+    expect(outcomes()).toEqual([[[ben.login], 'METHOD:REPLY']])
+    const { id, revision } = await new CalendarReminders(member, accountId).reminders(item.id, selection)
+    const removal = { kind: 'delete', id, revision, uid: view.uid, scope: 'series', notifyParticipants: true }
+    await new EventEditor(member, accountId).save(removal)
+    expect(outcomes().slice(1)).toEqual([[[ben.login], 'METHOD:REPLY']])
   })
 
   test('reports a lost server response, and finds the response saved on the next attempt', async () => {

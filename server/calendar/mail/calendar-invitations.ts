@@ -19,6 +19,7 @@ import { isRevision, same } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
+import { isFromGroup } from '../reading/group-meetings.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
@@ -159,6 +160,10 @@ export class CalendarInvitations {
         if (!(error instanceof Failure) || error.code !== UNVERIFIED || !(await willReply)) throw error
         await this.#verify(applyOverride(series, patch), current, action)
       })
+    }
+    if (isFromGroup(this.#actions.calendars, series)) {
+      await write(false, WRITE_FAILURES, true)
+      return true
     }
     let isSchedulingRejected = false
     const rejected = (error: JsonObject) => {

@@ -16,6 +16,7 @@ import { tzidOf } from '../entries/file-form.ts'
 import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
+import { isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
@@ -73,7 +74,7 @@ export async function calendarMailPreview(
     const hasChangedDays =
       isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
     const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
-    const canAnswer = canAdd && isInvited(entry, own)
+    const canAnswer = canAdd && isInvited(entry, own, calendars)
     await yieldToEventLoop()
     return {
       ...toPreviewItem(methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : withFirstTime(entry)),
@@ -95,11 +96,10 @@ async function respondingAddresses({ connection, accountId }: CalendarsJmap): Pr
   return ownAddresses(await actions.identities().catch(() => []))
 }
 
-function isInvited(entry: JsonObject, own: ReadonlySet<string>): boolean {
+function isInvited(entry: JsonObject, own: ReadonlySet<string>, calendars: CalendarsJmap): boolean {
   const organizer = organizerOf(entry)
-  return (
-    methodOf(entry) === 'request' && organizer !== '' && !own.has(organizer) && ownParticipants(entry, own).length > 0
-  )
+  const isOrganizedElsewhere = organizer !== '' && (!own.has(organizer) || isFromGroup(calendars, entry))
+  return methodOf(entry) === 'request' && isOrganizedElsewhere && ownParticipants(entry, own).length > 0
 }
 
 /** Stalwart writes the start of the series into a reply for one occurrence. */
@@ -238,7 +238,7 @@ function matchFor(
     hasSameTimeAndTitle(entry, event) && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
-  const isNewGuest = isInvited(entry, own) && ownParticipants(event, own).length === 0
+  const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
   return {
     match: {
       accountId: calendars.accountId,

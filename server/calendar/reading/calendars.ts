@@ -16,6 +16,7 @@ import { withRangeChanges } from '../recurrence/this-and-future.ts'
 import { isUnlistedId, seriesIdOf, unlistedOccurrence } from '../recurrence/unlisted-occurrences.ts'
 import { withoutReplacedDays } from './changed-days.ts'
 import { correctZones } from './correct-zones.ts'
+import { withOrigin } from './group-meetings.ts'
 import { correctOccurrences } from './listed-events.ts'
 import { inZonesOfSeries } from './lost-zones.ts'
 import { eventsChanged } from './read-file-forms.ts'
@@ -222,7 +223,7 @@ export class CalendarsJmap {
     const omitted = listed === 'without guests' ? [...DETAIL_PROPERTIES, 'participants'] : DETAIL_PROPERTIES
     const properties = [
       ...EVENT_PROPERTIES.filter((name) => !listed || !omitted.includes(name)),
-      ...(this.isStalwart ? ['utcStart'] : listed ? [] : ['useDefaultAlerts']),
+      ...(this.isStalwart ? ['utcStart', 'organizerCalendarAddress'] : listed ? [] : ['useDefaultAlerts']),
     ]
     // With another zone, Stalwart would mix up two: the regular occurrences of a series in UTC keep their times in UTC,
     // while changed and added ones are returned in the requested zone.
@@ -249,6 +250,10 @@ export class CalendarsJmap {
     const { isStalwart } = this
     occurrences = await correctOccurrences({ rows: occurrences, seriesById, properties, timeZone, isStalwart })
     occurrences = await withRangeChanges(occurrences, seriesById)
+    occurrences = occurrences.map((each) => ({
+      ...each,
+      isOrigin: (seriesById.get(String(each.baseEventId)) ?? each).isOrigin,
+    }))
     return { state, isTorn, list: occurrences }
   }
 
@@ -258,7 +263,7 @@ export class CalendarsJmap {
    */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
     const list = this.isStalwart ? await correctZones(this, read.list) : await restoreTaskRules(this, read)
-    return { ...read, list }
+    return { ...read, list: list.map((entry) => withOrigin(this, entry)) }
   }
 
   /**

@@ -5,6 +5,7 @@ import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
+import { isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
@@ -27,6 +28,7 @@ export async function isUnscheduled({ calendars }: CalendarActions, event: JsonO
   const { isStalwart, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
   if (!isStalwart || !account || !hasFutureOccurrence(event)) return false
+  if (isFromGroup(calendars, event)) return true
   const day = localTime(event.start).toPlainDate()
   const dav = new CalendarDav(connection, account)
   // If this request fails, the mail server is assumed to notify them, so that nobody is notified twice.
