@@ -72,6 +72,12 @@ for (const [name, start] of Object.entries(engines)) {
         for (const day of document.querySelectorAll<HTMLElement>('.time-column')) day.style.background = 'none'
       })
       expect(picture === (await page.screenshot())).toBe(false)
+      if (name === 'Firefox') {
+        // The hours that are on the screen are also those on paper.
+        const paper = await page.print()
+        await page.run(() => document.querySelector('.calendar-time-scroll')!.scrollTo(0, 0))
+        expect(paper.length === (await page.print()).length).toBe(false)
+      }
       await page.click('button', 'Today')
 
       // A reminder must not cover the page below it.

@@ -25,6 +25,7 @@ const COMMANDS = {
   type: ['element/ID/value', 'WebDriver:ElementSendKeys'],
   resize: ['window/rect', 'WebDriver:SetWindowRect'],
   screenshot: ['screenshot', 'WebDriver:TakeScreenshot'],
+  print: ['print', 'WebDriver:Print'],
 } as const
 
 interface WebDriverConnection {
@@ -58,6 +59,11 @@ export class DrivenPage {
   /** Returns a PNG file in base64. */
   async screenshot(): Promise<string> {
     return (await this.#connection.send('screenshot', { full: false })) as string
+  }
+
+  /** Returns a PDF file in base64. Only Firefox can do that. */
+  async print(): Promise<string> {
+    return (await this.#connection.send('print', {})) as string
   }
 
   /** Runs a function in the page. */

@@ -16,6 +16,7 @@ import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
 import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
+import { keepPrintedPosition } from './ui/printed-position.ts'
 import { returnToTextAfterTab } from './ui/text-after-tab.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
@@ -44,6 +45,7 @@ if (isDesktopShell())
 enablePressFocus()
 copyWithoutFormatting()
 supportPageTranslation()
+keepPrintedPosition()
 startCrashDetection()
 takeSectionFromUrl()
 const [Study] = Object.entries(STUDIES).flatMap(([name, component]) => (urlParameter(name) === null ? [] : [component]))
