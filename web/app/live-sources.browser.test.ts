@@ -9,17 +9,20 @@ beforeAll(loadAllInboxes)
 const session = (username: string, accountIds: string[]) => {
   const accounts = accountIds.map((id) => ({ id, name: id, readOnly: false, capabilities: [] }))
   const connection = { connectionId: username, connectionVersion: `${username}-1`, serverId: 'home' }
-  const offers = { tagCatalogAccounts: [], imageTrustAccounts: [] }
+  const contactAccounts = accounts.map((account) => ({ ...account, mayCreateAddressBook: account.id === 'group' }))
+  const offers = { contactAccounts, tagCatalogAccounts: [], imageTrustAccounts: [] }
   return { ...connection, ...offers, username, accounts, primaryAccountId: accountIds[0] } as unknown as PublicSession
 }
 
 test.each([
   ['once if its owner is signed in as well', ['ada'], ['ada', 'ben']],
   ['for the user it is shared with otherwise', ['cy'], ['ada', 'ben', 'cy']],
+  ['once if it belongs to a group of both users', ['cy', 'group'], ['ada', 'ben', 'cy', 'group']],
+  ['for each user if it is shared with both', ['cy', 'dan'], ['ada', 'ben', 'cy', 'dan', 'dan']],
 ])('in the combined inboxes, a shared mailbox is listed %s', (_, sharedAccounts, expected) => {
   const state = withOpenedSession(
     withOpenedSession(initialState(null, []), session('other', sharedAccounts)),
-    session('ben', ['ben', 'ada']),
+    session('ben', ['ben', 'ada', ...sharedAccounts.slice(1)]),
   )
   // The result doesn't depend on which account was viewed before.
   for (const accountId of ['ben', 'ada']) {

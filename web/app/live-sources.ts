@@ -30,7 +30,10 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
   if (!showsAllInboxes(state) || !createUnifiedSource) return source
   const owner = findOwner(sessions, active, accountId)
   const uniquePeers = sessions.flatMap((session) =>
-    peersOf(session).filter(({ source }) => !findOwner(sessions, session, source.accountId)),
+    peersOf(session).filter(
+      ({ source: { accountId } }) =>
+        !findOwner(sessions, session, accountId) && !isListedByAnother(sessions, session, accountId),
+    ),
   )
   const mainSource = owner ? sourceOf(owner, accountId) : sourceOf(active, active.primaryAccountId)
   return unifiedSource(mainSource, uniquePeers, state.expiredCount)
@@ -50,6 +53,15 @@ function findOwner(sessions: PublicSession[], guest: PublicSession, accountId: s
   return sessions.find(
     ({ serverId, primaryAccountId }) => serverId === guest.serverId && primaryAccountId === accountId,
   )
+}
+
+/** Whether the mailbox of a group is listed for another member who is signed in as well. */
+function isListedByAnother(sessions: PublicSession[], member: PublicSession, accountId: string): boolean {
+  // Members see the same folders. Other people may see different ones, and can't create address books.
+  const isMember = ({ contactAccounts }: PublicSession) =>
+    contactAccounts.some(({ id, mayCreateAddressBook }) => id === accountId && mayCreateAddressBook)
+  const others = sessions.filter(({ serverId, username }) => serverId === member.serverId && username < member.username)
+  return isMember(member) && others.some(isMember)
 }
 
 /** The React key of the workspace. Each mailbox has its own, so that no state carries over to another one. */
