@@ -426,6 +426,15 @@ test.describe('on a phone', () => {
     expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
   })
 
+  test('shows what a search finds while the keyboard is open', async ({ page, tavro }) => {
+    await openFiles(page, tavro)
+    await row(page, 'Home').first().tap()
+    await page.getByRole('searchbox').tap()
+    await page.setViewportSize({ width: 360, height: 400 })
+    await page.keyboard.type('a')
+    await expect(page.locator('.file-row').first()).toBeInViewport({ ratio: 1 })
+  })
+
   test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
     await openFiles(page, tavro)
     await row(page, 'Home').first().tap()
