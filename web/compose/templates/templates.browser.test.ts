@@ -34,10 +34,10 @@ test('inserts values exactly as they were typed', () => {
     body: '<b>$&</b>\nx',
     html: '<p>&lt;b&gt;$&amp;&lt;/b&gt;\nx, <b>today</b></p>',
   })
-  const words = { subject: '', body: '{{due date}}: {{Betrag in €}}', html: '{{due&nbsp;date}}, {{sender name}}' }
-  expect(fillTemplate(words, { sender_name: 'Ada' }, { due_date: '1 May', 'Betrag_in_€': '5 €' })).toEqual({
+  const words = { subject: '', body: '{{due date}}: {{first-name}}', html: '{{due&nbsp;date}}, {{sender name}}' }
+  expect(fillTemplate(words, { sender_name: 'Ada' }, { due_date: '1 May' })).toEqual({
     subject: '',
-    body: '1 May: 5 €',
+    body: '1 May: {{first-name}}',
     html: '1 May, Ada',
   })
   const missing = { subject: '{{constructor}} {{recipient_name}}', body: '' }
