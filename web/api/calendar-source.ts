@@ -33,6 +33,10 @@ export function calendarSource(session: PublicSession) {
   return {
     accounts: session.calendarAccounts,
     primaryAccountId: session.primaryCalendarAccountId,
+    /** The accounts of the user's groups. Only members may create address books. */
+    groupAccounts: session.contactAccounts
+      .filter(({ id, mayCreateAddressBook }) => mayCreateAddressBook && id !== session.primaryContactAccountId)
+      .map(({ id }) => id),
     writable: session.mailActionsAvailable,
     schedulingAvailable: session.calendarSchedulingAvailable,
     availabilityAccounts: session.calendarAvailabilityAccounts,

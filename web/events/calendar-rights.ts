@@ -31,6 +31,14 @@ export function hasOwnReminders({ legacyCalendarAlerts, primaryAccountId }: Cale
   return !legacyCalendarAlerts || account === primaryAccountId
 }
 
+/**
+ * Whether the user may change the reminders of a saved event or task together with the rest of it. The members of a
+ * group share its reminders, which nobody else could change.
+ */
+export function canEditReminders(source: CalendarSource, account: string): boolean {
+  return hasOwnReminders(source, account) || source.groupAccounts.includes(account)
+}
+
 /** Whether all calendars of the event are known and have these rights. */
 export function allowsEvent(
   { calendarIds }: EventSummary,

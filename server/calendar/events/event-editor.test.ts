@@ -5,6 +5,7 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventEditorView, EventSummary } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
@@ -358,6 +359,24 @@ describe.each(servers)('$name', (server) => {
     await expect(open(listed!, 'series')).rejects.toMatchObject({ code: 'EVENT_GONE' })
     expect(stored(id)).toBeUndefined()
     expect(await save(remove)).toEqual({ id, unchanged: true })
+  })
+
+  test.runIf(isStalwart)('the members of a group can change the reminders of its events', async () => {
+    const id = await put({ title: 'Regatta', start: '2036-05-12T10:00:00' })
+    const uid = String(stored(id)!.uid)
+    const saveAs = async (mayCreateCalendar: boolean) => {
+      const { session } = connection
+      const accountCapabilities = { [accountId]: { [CALENDARS]: { mayCreateCalendar } } }
+      const guest = withChanges(connection, {
+        session: { ...session, accountCapabilities, primaryCalendarAccountId: 'own' },
+      })
+      const shared = new EventEditor(guest, accountId)
+      const view = await shared.editor(id, { uid, recurrenceId: '', scope: 'series' })
+      return shared.save(edited(view, { reminder: { mode: 'before', minutes: 5 } }))
+    }
+    await expect(saveAs(false)).rejects.toMatchObject({ code: 'REMINDER_PERMISSION' })
+    await saveAs(true)
+    expect(Object.values(stored(id)!.alerts as JsonObject)).toMatchObject([{ trigger: { offset: '-PT5M' } }])
   })
 
   test('a new event gets the default reminders of its calendar, also if the request is repeated', async () => {

@@ -27,6 +27,7 @@ import { address, participantAddress } from '../entries/guest-address.ts'
 import { hasGuests, withoutReplies } from '../entries/series-guests.ts'
 import { CalendarsJmap, type ExpectedEvent } from '../reading/calendars.ts'
 import { calendarContentFingerprint, differences } from '../reading/event-changes.ts'
+import { isGroupMember } from '../reading/group-meetings.ts'
 import { moveExceptions } from '../recurrence/move-exceptions.ts'
 import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
@@ -319,7 +320,10 @@ export class CalendarActions {
 
   /** Throws if a change to reminders would also affect other users. */
   checkReminders(patch: JsonObject, stored: JsonObject): void {
-    if (!this.hasOwnReminders && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
+    const { connection, accountId } = this.calendars
+    // The members of a group share its reminders, which nobody else could change.
+    const mayChange = this.hasOwnReminders || isGroupMember(connection, accountId)
+    if (!mayChange && 'alerts' in patch && !same(patch.alerts, stored.alerts)) throw remindersForbidden()
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 import type { EventEditorView } from '../../../shared/calendar/calendar.ts'
-import { hasOwnReminders } from '../../events/calendar-rights.ts'
+import { canEditReminders, hasOwnReminders } from '../../events/calendar-rights.ts'
 import { isFormatted } from '../../safe-html/description-text.ts'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import type { FormState } from '../../ui/use-form.ts'
@@ -141,7 +141,7 @@ function Reminder({
   const current = view?.fields.reminderSummary
   const usesSeriesDefaults = view?.scope === 'occurrence' && current?.mode === 'default'
   const isOwn = hasOwnReminders(source, account)
-  const canChange = !view || isOwn
+  const canChange = !view || canEditReminders(source, account)
   return (
     <fieldset className="form" disabled={usesSeriesDefaults || !canChange}>
       {usesSeriesDefaults && <p className="note">Change the series reminders before customizing this occurrence.</p>}

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { CalendarItem } from '../../../shared/calendar/calendar.ts'
 import type { TaskAction, TaskEditorView } from '../../../shared/calendar/tasks.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
-import { hasOwnReminders } from '../../events/calendar-rights.ts'
+import { canEditReminders } from '../../events/calendar-rights.ts'
 import { randomUuid } from '../../lib/random-id.ts'
 import { EntryDialog } from '../entry/EntryDialog.tsx'
 import { useEntryEditor } from '../entry/use-entry-editor.ts'
@@ -70,7 +70,7 @@ export function TaskFormDialog(props: TaskFormDialogProps) {
         view={view}
         calendars={calendars}
         defaults={{ date, zone }}
-        canChangeReminders={!view || hasOwnReminders(source, account)}
+        canChangeReminders={!view || canEditReminders(source, account)}
       />
     </EntryDialog>
   )
