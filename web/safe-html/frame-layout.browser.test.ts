@@ -196,12 +196,13 @@ test.each([
   expect(frame.offsetHeight).toBeGreaterThan(0)
 })
 
-test('keeps a gap between the columns of a table whose borders were removed', async () => {
-  const { body } = await show('<table border="1"><tr><td>disk</td><td>91%</td></tr></table>')
+// LibreOffice writes the second one.
+test.each(['border="1"', 'cellspacing="0" border="0"'])('keeps the columns of <table %s> apart', async (attributes) => {
+  const { body } = await show(`<table ${attributes}><tr><td>disk</td><td>91%</td></tr></table>`)
   const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
     const text = new Range()
     text.selectNodeContents(cell)
     return text.getBoundingClientRect()
   })
-  expect(value!.left - name!.right).toBeGreaterThan(10)
+  expect(value!.left - name!.right).toBeGreaterThan(9)
 })

@@ -20,6 +20,11 @@ const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
  * marked here, because the equivalent CSS selectors are slow for large tables.
  */
 const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
+/**
+ * Tables have a distance between their columns unless it is removed, as newsletters do. Without it, the numbers 2 and 5
+ * in a spreadsheet from LibreOffice would become 25.
+ */
+const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td + td'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -36,6 +41,7 @@ export function buildMessageDocument(
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
+  for (const cell of fragment.querySelectorAll(COLUMNS)) cell.closest('table')!.dataset.tavroColumns = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
   markOversizedTables(fragment)
   const targets = keepFirstIds(fragment)
@@ -91,7 +97,7 @@ function markNonContentImage(image: HTMLImageElement): void {
 }
 
 function checkAttributes(element: Element): void {
-  for (const name of ['border', 'face']) element.removeAttribute(name)
+  for (const name of ['border', 'cellpadding', 'face']) element.removeAttribute(name)
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
   // Browsers lay out all columns that a colspan creates.
