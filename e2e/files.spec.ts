@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Browser, expect, type Page } from '@playwright/test'
-import { loseResponse, signIn, test } from './page.ts'
+import { HUMAN_PRESS, loseResponse, signIn, test } from './page.ts'
 import type { Tavro } from './tavro.ts'
 
 const row = (page: Page, name: string) => page.locator('.file-row', { hasText: name })
@@ -288,6 +288,17 @@ test('the focus stays on the button that downloads a file', async ({ page, tavro
   await page.keyboard.press('Enter')
   await download
   await expect(button).toBeFocused()
+})
+
+test('the focus moves to the name of the folder that is opened as a destination', async ({ page, tavro }) => {
+  await openFiles(page, tavro)
+  await row(page, 'Books to read.txt').click()
+  await details(page).getByRole('button', { name: 'Move' }).click()
+  const dialog = page.getByRole('dialog', { name: 'Move item' })
+  for (const name of ['Home', 'Rent']) {
+    await dialog.locator('.folder-choice', { hasText: name }).press('Enter', HUMAN_PRESS)
+    await expect(dialog.getByLabel('Destination path').getByRole('button', { name })).toBeFocused()
+  }
 })
 
 test('a change is made only once if its response is lost, and is kept during a new sign-in and a conflict', async ({

@@ -40,6 +40,7 @@ export function DestinationPicker(props: DestinationPickerProps) {
     { first: 'Folders could not load.', more: 'Folders could not load.' },
   )
   const { rows, lastPage, loading, loadingMore, position, error } = useStore(list, (state) => state)
+  const path = useRef<HTMLElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const folders = rows.filter(({ kind }) => kind === 'folder')
   const hasMore = position !== null && position.nextPosition !== null
@@ -52,9 +53,15 @@ export function DestinationPicker(props: DestinationPickerProps) {
     if (loadsMore) list.loadMore()
   }, [list, loadsMore])
 
+  useEffect(() => {
+    // Opening a folder removes its button, which moves the focus to the path.
+    const isInPath = path.current!.contains(document.activeElement)
+    if (!loading && isInPath) path.current!.querySelector<HTMLElement>('[aria-current]')?.focus()
+  }, [loading])
+
   return (
     <div className="destination-picker">
-      <nav aria-label="Destination path" className="file-path">
+      <nav ref={path} aria-label="Destination path" className="file-path">
         <div>
           <button
             type="button"
