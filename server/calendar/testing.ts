@@ -2,8 +2,9 @@ import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import { TestClient } from '../../mailserver/test-client.ts'
 import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
+import { CALENDARS } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
-import { connectionFor, type TestUser } from '../jmap/testing.ts'
+import { connectionFor, type TestUser, withChanges } from '../jmap/testing.ts'
 
 export const zone = 'Europe/Berlin'
 
@@ -72,4 +73,13 @@ async function startCalendarServer(followsStandards: boolean): Promise<CalendarS
       return (await response.text()).replaceAll('\r\n ', '').split('\r\n')
     },
   }
+}
+
+/** Returns the connection of somebody who belongs to the group with this address. */
+export function memberOf(address: string, connection: JmapConnection): JmapConnection {
+  const { session } = connection
+  const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: address, readOnly: false }]
+  const group = { [CALENDARS]: { mayCreateCalendar: true } }
+  const accountCapabilities = { ...session.accountCapabilities, group }
+  return withChanges(connection, { session: { ...session, calendarAccounts, accountCapabilities } })
 }

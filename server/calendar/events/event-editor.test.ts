@@ -10,7 +10,7 @@ import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
-import { type CalendarServer, startCalendarServers, zone } from '../testing.ts'
+import { type CalendarServer, memberOf, startCalendarServers, zone } from '../testing.ts'
 import { EventEditor } from './event-editor.ts'
 import { listEvents } from './event-range.ts'
 
@@ -514,6 +514,29 @@ describe.each(servers)('$name', (server) => {
       await save(edited(view, { ...fields, notifyParticipants: true }))
       expect(stored(id)?.participants).toMatchObject({ g1: { participationStatus, expectReply: true } })
     }
+  })
+
+  test.runIf(isStalwart)('invites a group to which the organizer belongs, and tells it about changes', async () => {
+    const memberEditor = new EventEditor(memberOf(ben.login, connection), accountId)
+    const sent = mail.sent().length
+    // Stalwart sends nothing to such a group, but the development mail server does.
+    const sentByTavro = () => {
+      const sources = mail
+        .sent()
+        .slice(sent)
+        .map(({ source }) => String(source))
+      return sources
+        .filter((source) => source.includes('//Tavro Calendar//'))
+        .map((source) => /METHOD:(\w+)/.exec(source)?.[1])
+    }
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const times = { start: '2032-07-06T10:00:00', end: '2032-07-06T11:00:00' }
+    await memberEditor.save(draft(server, { attendees, notifyParticipants: true, ...times }))
+    for (const change of [{ title: 'Briefing' }, { kind: 'delete' }]) {
+      const view = await open((await occurrences('2032-07-06', 1))[0]!, 'series')
+      await memberEditor.save(edited(view, { ...change, notifyParticipants: true }))
+    }
+    expect(sentByTavro()).toEqual(['REQUEST', 'REQUEST', 'CANCEL'])
   })
 
   test.each([

@@ -22,6 +22,7 @@ import {
   endsSeries,
   hasFutureOccurrence,
   isUnscheduled,
+  messageToGroups,
   removalMessage,
   seriesEndMessage,
 } from '../scheduling/scheduling-mail.ts'
@@ -245,7 +246,9 @@ export class EventEditor {
     }
     const { id } = await this.#actions.create(event, options, EVENT_WRITE_FAILURES)
     const { saved } = await this.#readBack(id, action.uid)
-    return this.#verify(id, saved, desired)
+    const result = this.#verify(id, saved, desired)
+    if (options.sendSchedulingMessages) await (await messageToGroups(this.#actions, saved, 'REQUEST'))?.send()
+    return result
   }
 
   async #change(action: Change & JsonObject, base: JsonObject, snapshot: Snapshot): Promise<EventActionResult> {
@@ -296,8 +299,10 @@ export class EventEditor {
     const options = this.#guests.writeOptions(action, base, {})
     const notifiesGuests = options.sendSchedulingMessages === true
     const isNotifiedByUs = notifiesGuests && (await isUnscheduled(this.#actions, base))
-    const message = isNotifiedByUs ? await removalMessage(this.#actions, base) : undefined
     const isNotifiedByServer = notifiesGuests && !isNotifiedByUs
+    const message = isNotifiedByUs
+      ? await removalMessage(this.#actions, base)
+      : await (isNotifiedByServer ? messageToGroups(this.#actions, base, 'CANCEL') : undefined)
     const prepared = isNotifiedByServer
       ? await this.#guests.prepareRemoval(participantsOf(base), base, snapshot)
       : snapshot
@@ -422,10 +427,14 @@ export class EventEditor {
     const patch = notifiesGuests && !isCanceled ? notifyingAllGuests(base, change, { isFirst }) : change
     const isRemovedByUs = notifiesGuests && (needsOwnMessage || isFirst) && removed !== undefined
     const isRepliedByUs = isRemovedByUs && base.isOrigin === false
+    const messageToRemoved = () => {
+      if (!notifiesGuests || !removed) return undefined
+      return isRemovedByUs ? removalMessage(this.#actions, removed) : messageToGroups(this.#actions, removed, 'CANCEL')
+    }
     const message =
       isEnding && base.isOrigin === true
         ? await seriesEndMessage(this.#actions, { ...base, ...patch })
-        : await (isRemovedByUs ? removalMessage(this.#actions, removed) : undefined)
+        : await messageToRemoved()
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const writeTarget = {
@@ -451,19 +460,21 @@ export class EventEditor {
     const expected = Object.fromEntries(
       COMPARED_MEMBERS.map((name) => [name, name in patch ? patch[name] : (base[name] ?? null)]),
     )
+    const notified = isFirst
+      ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
+      : withNextSequence(saved)
     try {
-      if (remindedOccurrence) return await this.#verifyReminders(saved, expected, remindedOccurrence, state)
-      const result = this.#verify(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
+      const result = remindedOccurrence
+        ? await this.#verifyReminders(saved, expected, remindedOccurrence, state)
+        : this.#verify(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
       await message?.send()
+      const groupMessage = notifiesGuests && !needsOwnMessage ? { ...saved, ...notified } : {}
+      await (await messageToGroups(this.#actions, groupMessage, 'REQUEST'))?.send()
       return result
     } finally {
       const isOccurrence = action.scope === 'occurrence' && action.kind === 'save'
-      if (notifiesGuests && base.isOrigin === true && (isFirst || (isStalwart && isOccurrence))) {
-        const notified = isFirst
-          ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
-          : withNextSequence(saved)
+      if (notifiesGuests && base.isOrigin === true && (isFirst || (isStalwart && isOccurrence)))
         await this.#guests.storeNotified(notified, saved, state)
-      }
     }
   }
 

@@ -5,14 +5,13 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { CALENDARS } from '../../jmap/capabilities.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
-import { startCalendarServers, zone } from '../testing.ts'
+import { memberOf, startCalendarServers, zone } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
 const servers = await startCalendarServers()
@@ -150,12 +149,7 @@ describe.each(servers)('$name', (server) => {
     if (!view.available) throw new Error('No invitation')
     // Stalwart takes the members of a group for the organizer of its meetings.
     mail.account(anna.login).calendars.events.get(view.id)!.isOrigin = true
-    const { session } = connection
-    const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: ben.login, readOnly: false }]
-    const group = { [CALENDARS]: { mayCreateCalendar: true } }
-    const member = withChanges(connection, {
-      session: { ...session, calendarAccounts, accountCapabilities: { ...session.accountCapabilities, group } },
-    })
+    const member = memberOf(ben.login, connection)
     const sent = mail.sent().length
     const outcomes = () =>
       mail

@@ -2,14 +2,14 @@ import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
-import { isOrganizer } from '../entries/series-guests.ts'
+import { isOrganizer, withNextSequence } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
-import { isFromGroup } from '../reading/group-meetings.ts'
+import { groupAddresses, isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
-import { SchedulingMessage } from './scheduling-message.ts'
+import { type MessageContent, SchedulingMessage } from './scheduling-message.ts'
 
 const OUTCOMES: Record<InvitationStatus, string> = {
   accepted: 'Accepted',
@@ -100,12 +100,38 @@ async function messageToGuests(
 ): Promise<SchedulingMessage | undefined> {
   // In a shared calendar, the user may be a guest of its owner.
   const identities = (await Promise.all([actions.identities(), actions.identitiesOfUser()])).flat()
-  const informed = ['', ...identities.map(participantAddress)]
+  const groups = groupAddresses(actions.calendars)
+  const informed = ['', ...identities.map(participantAddress).filter((each) => !groups.includes(each))]
+  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1 }
+  return messageTo((guest) => !informed.includes(guest), actions, nextVersion, { method, outcome: 'Cancelled' })
+}
+
+/**
+ * Creates the message to those guests of the user's own event that are groups to which the user belongs. Stalwart
+ * doesn't notify them. Undefined if there are none.
+ */
+export async function messageToGroups(
+  actions: CalendarActions,
+  event: JsonObject,
+  method: 'REQUEST' | 'CANCEL',
+): Promise<SchedulingMessage | undefined> {
+  const { accountId, connection } = actions.calendars
+  if (event.isOrigin !== true || accountId !== connection.session.primaryCalendarAccountId) return undefined
+  const groups = groupAddresses(actions.calendars)
+  const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
+  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1, ...withNextSequence(event) }
+  return messageTo((guest) => groups.includes(guest), actions, nextVersion, { method, outcome, hasTime: true })
+}
+
+async function messageTo(
+  isRecipient: (address: string) => boolean,
+  { calendars }: CalendarActions,
+  event: JsonObject,
+  kind: Pick<MessageContent, 'method' | 'outcome' | 'hasTime'>,
+): Promise<SchedulingMessage | undefined> {
   const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
-  const to = guests.map(participantAddress).filter((each) => !informed.includes(each))
+  const to = guests.map(participantAddress).filter(isRecipient)
   if (to.length === 0) return undefined
   const from = address(event.organizerCalendarAddress)
-  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1 }
-  const content = { method, from, to, outcome: 'Cancelled', event: nextVersion }
-  return new SchedulingMessage(actions.calendars, content).prepare()
+  return new SchedulingMessage(calendars, { ...kind, from, to, event }).prepare()
 }

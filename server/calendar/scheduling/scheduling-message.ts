@@ -40,6 +40,8 @@ export interface MessageContent {
   to: string[]
   /** What has happened, for the subject: "Accepted". */
   outcome: string
+  /** Whether the text says when the event takes place, even if the message isn't about a single occurrence. */
+  hasTime?: boolean
   event: JsonObject
 }
 
@@ -150,18 +152,17 @@ function withTimesInUtc({ start, timeZone, recurrenceId, ...event }: JsonObject)
 }
 
 /**
- * The time of one occurrence, for people whose mail program doesn't show the calendar file. Otherwise, they would think
- * that the message is about the whole series.
+ * The time for people whose mail program doesn't show the calendar file. Without that of a single occurrence, they would
+ * think that the message is about the whole series.
  */
-function occurrenceText({ recurrenceId, start, timeZone, showWithoutTime }: JsonObject): string {
-  if (!recurrenceId) return ''
+function timeText({ start, timeZone, showWithoutTime }: JsonObject): string {
   const isTimed = showWithoutTime !== true
   const time = localTime(start).toLocaleString('en-GB', { dateStyle: 'full', ...(isTimed && { timeStyle: 'short' }) })
   return isTimed && timeZone ? `${time} (${timeZone})\n` : `${time}\n`
 }
 
 function renderMessage(
-  { method, to, outcome, event }: MessageContent,
+  { method, to, outcome, event, hasTime = Boolean(event.recurrenceId) }: MessageContent,
   { name, email }: SenderIdentity,
 ): Buffer<ArrayBuffer> {
   const title = shortText(event.title).replace(/\s+/g, ' ')
@@ -171,7 +172,7 @@ function renderMessage(
   // In UTC, a series would be an hour off after the clocks change.
   const entry = isSeries ? shared : withTimesInUtc(shared)
   const texts = [
-    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${occurrenceText(event)}`),
+    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${hasTime ? timeText(event) : ''}`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
   ]
   const { headers, body } = multipart('alternative', texts, `=_${crypto.randomUUID()}`)
