@@ -5,6 +5,7 @@ import { objectIn } from '../../jmap/responses.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
+import { groupAddresses } from '../reading/group-meetings.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
@@ -36,10 +37,11 @@ export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonO
     const request = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
     const [owners, response] = await Promise.all([actions.organizers(), request])
     const addresses = ownAddresses(owners)
+    const groups = groupAddresses(calendars)
     const isDeclined = (event: JsonObject) => {
       const source = objectIn(response, seriesIdOf(event))
       if (!source || source.uid !== event.uid) return false
-      const ownEntries = ownParticipants(occurrenceOf(source, event, calendars.isStalwart), addresses)
+      const ownEntries = ownParticipants(occurrenceOf(source, event, calendars.isStalwart), addresses, groups)
       return ownEntries.length > 0 && ownEntries.every(({ status }) => status === 'declined')
     }
     return new Set(invitations.filter(isDeclined))

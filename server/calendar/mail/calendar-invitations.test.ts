@@ -166,6 +166,17 @@ describe.each(servers)('$name', (server) => {
     expect(outcomes().slice(1)).toEqual([[[ben.login], 'METHOD:REPLY']])
   })
 
+  test.runIf(isStalwart)('somebody who is invited personally and with their group answers personally', async () => {
+    const team = { '@type': 'Participant', calendarAddress: 'mailto:team@tavro.test' }
+    const { item } = await open(await meeting({ participants: { team, ...guests() } }))
+    const { identities } = mail.account(anna.login).calendars
+    const { id } = identities.add({ id: identities.newId(), name: 'Team', isDefault: false, ...team })
+    const member = new CalendarInvitations(memberOf('team@tavro.test', connection), accountId)
+    const view = await member.invitation(item.id, { uid: item.uid, scope: 'series', recurrenceId: null })
+    identities.remove(id)
+    expect(view).toMatchObject({ participants: [{ participantId: 'a/b' }] })
+  })
+
   test('reports a lost server response, and finds the response saved on the next attempt', async () => {
     const accept = response((await open(await meeting())).view, 'accepted')
     mail.faults.add({ at: 'CalendarEvent/set', effect: 'apply-then-drop' })

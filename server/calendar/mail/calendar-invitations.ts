@@ -19,7 +19,7 @@ import { isRevision, same } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { isFromGroup } from '../reading/group-meetings.ts'
+import { groupAddresses, isFromGroup } from '../reading/group-meetings.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
@@ -212,7 +212,7 @@ export class CalendarInvitations {
 
     const current = isOccurrence ? row : series
     const identities = await this.#actions.identities().catch(identitiesUnavailable)
-    const invited = ownParticipants(current, ownAddresses(identities))
+    const invited = ownParticipants(current, ownAddresses(identities), groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
     const { isStalwart } = this.#actions.calendars
     const participants = invited.map((own) => {

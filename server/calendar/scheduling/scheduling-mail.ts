@@ -83,7 +83,9 @@ export async function removalMessage(
 ): Promise<SchedulingMessage | undefined> {
   if (event.isOrigin === false) {
     const ownAddresses = (await actions.identities()).map(participantAddress)
-    const guest = participantsOf(event).find((each) => ownAddresses.includes(participantAddress(each)))
+    const invited = participantsOf(event).filter((each) => ownAddresses.includes(participantAddress(each)))
+    const groups = groupAddresses(actions.calendars)
+    const guest = invited.find((each) => !groups.includes(participantAddress(each))) ?? invited[0]
     return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
   return messageToGuests(actions, { ...event, status: 'cancelled' }, 'CANCEL')
