@@ -293,6 +293,22 @@ test.describe('on a small phone', () => {
   })
 })
 
+test.describe('on an iPhone SE', () => {
+  test.use({ isMobile: true, hasTouch: true, viewport: { width: 375, height: 548 } })
+
+  test('the reason why a message is not sent is visible', async ({ page, composer }) => {
+    await writeMessage(page, composer)
+    await composer.getByLabel('Message body').fill('Long\n'.repeat(20))
+    await composer.getByLabel('Recipient').fill('nobody')
+    await composer.getByRole('button', { name: 'Send', exact: true }).evaluate((button: HTMLElement) => {
+      // Playwright's `tap` would scroll to the end.
+      button.focus({ preventScroll: true })
+      button.click()
+    })
+    await expect(composer.getByRole('alert')).toBeInViewport({ ratio: 1 })
+  })
+})
+
 test('a quick reply is sent with the quoted message', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
   await page.reload()

@@ -1,3 +1,5 @@
+import { isTextField } from '../ui/context-menu.ts'
+import { showInView } from '../ui/show-in-view.ts'
 import { isSaved } from './in-tab-drafts.ts'
 import { discard, saveAsCopy } from './save-draft.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
@@ -16,7 +18,7 @@ export function ComposerError() {
 
   if (!error) return null
   return (
-    <div role="alert" className="alert composer-error">
+    <div role="alert" className="alert composer-error" ref={showUnlessTyping}>
       <p>{error}</p>
       {canCopy && (
         <p>
@@ -33,4 +35,12 @@ export function ComposerError() {
       )}
     </div>
   )
+}
+
+/** On small phones the error is below the text. If an automatic save fails, the text has to stay where it is. */
+function showUnlessTyping(element: HTMLElement | null): void {
+  const { activeElement } = document
+  const isTyping =
+    activeElement instanceof HTMLElement && (isTextField(activeElement) || activeElement.isContentEditable)
+  if (!isTyping) showInView(element)
 }
