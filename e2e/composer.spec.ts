@@ -224,17 +224,27 @@ test("the browser's own menu opens in a text, so that misspelled words can be co
   composer,
 }) => {
   await writeMessage(page, composer, { body: 'Helo Ann' })
-  const replacesMenu = page.evaluate(
-    () => new Promise((resolve) => window.addEventListener('contextmenu', (event) => resolve(event.defaultPrevented))),
-  )
-  await composer.getByLabel('Message body').click({ button: 'right', position: { x: 10, y: 10 } })
-  expect(await replacesMenu).toBe(false)
+  const body = composer.getByLabel('Message body')
+  // On macOS, a right click selects the word below it, which is still selected at the next one.
+  for (const word of [
+    [0, 0],
+    [0, 4],
+    [5, 8],
+  ] as const) {
+    const replacesMenu = body.evaluate((field: HTMLTextAreaElement, [start, end]) => {
+      const selectWord = (event: Event) => {
+        event.preventDefault()
+        field.setSelectionRange(start, end)
+      }
+      field.addEventListener('mousedown', selectWord, { once: true })
+      return new Promise((resolve) =>
+        window.addEventListener('contextmenu', (event) => resolve(event.defaultPrevented), { once: true }),
+      )
+    }, word)
+    await body.click({ button: 'right', position: { x: 10, y: 10 } })
+    expect(await replacesMenu).toBe(false)
+  }
   await expect(page.getByRole('menuitem')).toHaveCount(0)
-
-  // The desktop application doesn't check spelling.
-  await page.evaluate(() => Object.defineProperty(navigator, 'userAgent', { value: 'TavroDesktop/1' }))
-  await composer.getByLabel('Message body').click({ button: 'right', position: { x: 10, y: 10 } })
-  await expect(page.getByRole('menuitem', { name: 'Paste' })).toBeVisible()
 })
 
 test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({

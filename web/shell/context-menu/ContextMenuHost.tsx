@@ -88,21 +88,26 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
     const controller = new AbortController()
     const { signal } = controller
     let lastKeyTime = Number.NEGATIVE_INFINITY
-    let hadSelection = false
-    const hasSelection = (target: EventTarget | null) =>
-      target instanceof Element && selectionContext(target, document).text !== ''
+    /** What the user had selected before the click. */
+    let selectedText = ''
+    /** On macOS, a right click selects the word below it, which stays selected when the browser's menu is closed. */
+    let clickedWord = ''
 
     const onPointerDown = ({ target }: PointerEvent) => {
-      hadSelection = hasSelection(target)
+      const text = target instanceof Element ? selectionContext(target, document).text : ''
+      selectedText = text === clickedWord ? '' : text
     }
     const onContextMenu = (event: MouseEvent) => {
       const { target } = event
       if (!(target instanceof Element) || target.closest(`.${CLASS.contextMenu}`)) return
       if (isSelectedByTouch(target, document) || (isTouchScreen() && isEditableTarget(target))) return
-      // Only the browser's menu corrects misspelled words. On macOS, the click has just selected the word, and Ctrl makes
-      // any click a right click.
+      // Only the browser's menu corrects misspelled words. On macOS, Ctrl makes any click a right click.
       const isClick = event.button === 2 || event.ctrlKey
-      if (isClick && isSpellChecked(target) && !(hadSelection && hasSelection(target))) return
+      const { text } = selectionContext(target, document)
+      if (isClick && isSpellChecked(target) && (text === '' || text !== selectedText)) {
+        clickedWord = text
+        return
+      }
       event.preventDefault()
       if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
         event.stopPropagation()
