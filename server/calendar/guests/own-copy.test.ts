@@ -4,11 +4,13 @@ import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { connectionFor } from '../../jmap/testing.ts'
+import { CALENDARS } from '../../jmap/capabilities.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { zone } from '../testing.ts'
 
-const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+const crew = { ...ben, login: 'crew@tavro.test' }
+const mail = await startMailServer({ accounts: [anna, ben, crew], rateLimits: false })
 afterAll(() => mail.close())
 
 test('guests who change a meeting in the calendar of its organizer see the change in their own', async () => {
@@ -53,4 +55,35 @@ test('guests who change a meeting in the calendar of its organizer see the chang
   const { id, revision } = await view()
   await editor.save({ kind: 'delete', id, uid, revision, scope: 'series', notifyParticipants: true })
   expect(ownCopy().content).toMatchObject({ status: 'cancelled' })
+})
+
+test('a group gets a meeting to which its member invites it in the calendar of somebody else', async () => {
+  const [organizer, member, group] = [anna, ben, crew].map(({ login }) => mail.account(login))
+  for (const { calendars } of [organizer!, group!])
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(member!.id, allRights(CALENDAR_RIGHTS))
+  const connection = await connectionFor(mail, ben)
+  // The mail server itself can't deliver anything to this address, like Stalwart.
+  const address = 'team@tavro.test'
+  const { calendarAccounts, accountCapabilities } = connection.session
+  const session = {
+    ...connection.session,
+    calendarAccounts: calendarAccounts.map((each) => (each.id === group!.id ? { ...each, name: address } : each)),
+    accountCapabilities: { ...accountCapabilities, [group!.id]: { [CALENDARS]: { mayCreateCalendar: true } } },
+  }
+  const uid = `urn:uuid:${crypto.randomUUID()}`
+  await new EventEditor(withChanges(connection, { session }), organizer!.id).save({
+    ...{
+      kind: 'save',
+      uid,
+      scope: 'series',
+      title: 'Briefing',
+      allDay: false,
+      timeZone: zone,
+      repeat: { mode: 'none' },
+    },
+    ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', calendarIds: [organizer!.calendars.defaultId] },
+    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, notifyParticipants: true },
+    attendees: [{ id: 'team', name: '', email: address, optional: false, organizer: false }],
+  })
+  expect(group!.calendars.events.all()).toMatchObject([{ isOrigin: false, content: { uid, title: 'Briefing' } }])
 })

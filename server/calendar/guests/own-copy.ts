@@ -4,6 +4,7 @@ import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer } from '../entries/series-guests.ts'
 import { differences } from '../reading/event-changes.ts'
+import { groupAccounts } from '../reading/group-meetings.ts'
 import { CalendarActions, EVENT_WRITE_FAILURES, eventChanged } from '../writing/calendar-actions.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
 
@@ -15,35 +16,48 @@ const ORGANIZER_MEMBERS = [
 const SERIES_MEMBERS = [...ORGANIZER_MEMBERS, 'recurrenceRule', 'recurrenceOverrides']
 
 /**
- * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares.
- * Stalwart notifies all other guests, but assumes that the user needs no invitation.
+ * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares, and to
+ * those of their groups. Stalwart notifies all other guests, but assumes that these need no invitation.
  */
 export async function updateOwnCopy(actions: CalendarActions, uid: string): Promise<void> {
   const { connection, accountId, isStalwart } = actions.calendars
   const { primaryCalendarAccountId } = connection.session
   if (!isStalwart || !primaryCalendarAccountId || accountId === primaryCalendarAccountId) return
-  const own = new CalendarActions(connection, primaryCalendarAccountId)
-  const [meetings, copies, identities, organizers] = await Promise.all([
+  const groups = groupAccounts(connection).filter(({ id }) => id !== accountId)
+  const [meetings, identities, organizers] = await Promise.all([
     readStoredCopies(actions, uid, 1, eventChanged),
-    readStoredCopies(own, uid, 1, eventChanged),
     actions.identitiesOfUser(),
     actions.organizers(),
   ])
   const [ownAddresses, organizerAddresses] = [identities, organizers].map((list) =>
     list.map(({ calendarAddress }) => address(calendarAddress)),
   ) as [string[], string[]]
+  const personalAddresses = ownAddresses.filter((own) => !groups.some(({ name }) => address(name) === own))
+  const [meeting] = meetings.list
+  const source = { meeting: meeting && (await actions.inSingleZone(meeting, meetings.state)), organizerAddresses }
+  await updateCopy(new CalendarActions(connection, primaryCalendarAccountId), uid, source, personalAddresses)
+  for (const { id, name } of groups) await updateCopy(new CalendarActions(connection, id), uid, source, [address(name)])
+}
+
+async function updateCopy(
+  own: CalendarActions,
+  uid: string,
+  { meeting, organizerAddresses }: { meeting: JsonObject | undefined; organizerAddresses: string[] },
+  ownAddresses: string[],
+): Promise<void> {
+  const copies = await readStoredCopies(own, uid, 1, eventChanged)
   const userIn = (event: JsonObject) =>
     organizerAddresses.includes(address(event.organizerCalendarAddress))
       ? participantsOf(event).find((guest) => !isOrganizer(guest) && ownAddresses.includes(participantAddress(guest)))
       : undefined
 
-  const [[meeting], [copy]] = [meetings.list, copies.list]
+  const [copy] = copies.list
   const user = meeting && userIn(meeting)
   if (!user) {
     if (copy && userIn(copy)) await write(await own.withExceptions(copy, { status: 'cancelled' }, copies))
     return
   }
-  const members = membersFor(copy, await actions.inSingleZone(meeting, meetings.state))
+  const members = membersFor(copy, meeting)
   if (copy) {
     const patch = differences(copy, members, true)
     // Exceptions that repeat the values of the series count as equal, but have to be written with the new ones.

@@ -1,13 +1,18 @@
+import type { PublicAccount } from '../../../shared/accounts/session.ts'
 import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { address } from '../entries/guest-address.ts'
 import type { CalendarsJmap } from './calendars.ts'
 
-/** The addresses of the groups to which the user belongs. Stalwart treats them like further addresses of the user. */
+/** The calendar accounts of the groups to which the user belongs. */
+export function groupAccounts(connection: JmapConnection): PublicAccount[] {
+  return connection.session.calendarAccounts.filter(({ id }) => isGroupMember(connection, id))
+}
+
+/** The addresses of these groups. Stalwart treats them like further addresses of the user. */
 export function groupAddresses({ connection, isStalwart }: CalendarsJmap): string[] {
-  const groups = connection.session.calendarAccounts.filter(({ id }) => isGroupMember(connection, id))
-  return isStalwart ? groups.map(({ name }) => name.toLowerCase()) : []
+  return isStalwart ? groupAccounts(connection).map(({ name }) => address(name)) : []
 }
 
 /** Whether the account belongs to a group of the user, and isn't only shared with them. */
