@@ -12,6 +12,7 @@ const session = {
   accounts: [{ id: 'a', name: 'Home', readOnly: false, capabilities: ['urn:ietf:params:jmap:quota'] }],
   tagsAvailable: false,
   mailActionsAvailable: true,
+  contactAccounts: [],
   tagCatalogAccounts: ['a'],
   imageTrustAccounts: [],
 } as unknown as PublicSession

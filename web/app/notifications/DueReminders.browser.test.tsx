@@ -14,7 +14,8 @@ afterEach(() => {
 
 /** Signs in somebody who sees Anna's calendar. */
 function notifierOf(scope: string): ConnectionNotifier {
-  const session = { accounts: [], calendarAccounts: [{ id: 'anna' }], primaryCalendarAccountId: scope }
+  const calendars = { calendarAccounts: [{ id: 'anna' }], primaryCalendarAccountId: scope }
+  const session = { accounts: [], contactAccounts: [], ...calendars }
   const notifier = new ConnectionNotifier(session as unknown as PublicSession, () => {})
   notifier.set({ scope })
   return notifier
@@ -43,9 +44,12 @@ function serve(task: DueReminder['about']): void {
 
 beforeEach(() => serve(about))
 
-test('shows a reminder once if the owner of a shared calendar is signed in as well', async () => {
-  const page = await render(<DueReminders signedIn={['ben', 'anna'].map(notifierOf)} />)
-  for (const scope of ['anna', 'ben']) broadcastReminder({ due: { notice: { ...notice, scope }, about } })
+test.each([
+  ['the owner of a shared calendar is signed in as well', ['anna', 'ben']],
+  ['two people who share a calendar are signed in', ['cy', 'ben']],
+])('shows a reminder once if %s', async (_, scopes) => {
+  const page = await render(<DueReminders signedIn={scopes.toReversed().map(notifierOf)} />)
+  for (const scope of scopes) broadcastReminder({ due: { notice: { ...notice, scope }, about } })
   const cards = page.getByRole('article')
   await expect.element(cards).toBeVisible()
   expect(cards.elements()).toHaveLength(1)

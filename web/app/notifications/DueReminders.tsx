@@ -39,10 +39,12 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
     const notifier = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
     return notifier ? [{ ...reminder, notifier }] : []
   })
-  const ofOwner = all.filter(
-    ({ notice, notifier }) => notifier.state.session.primaryCalendarAccountId === notice.accountId,
+  // Several people who see a calendar may be signed in. Its owner can also dismiss the reminder.
+  const isOfOwner = ({ notice, notifier }: (typeof all)[0]) =>
+    notifier.state.session.primaryCalendarAccountId === notice.accountId
+  const ownersFirst = all.toSorted((one, other) => Number(isOfOwner(other)) - Number(isOfOwner(one)))
+  const cards = all.filter(
+    (card) => ownersFirst.find(({ notice }) => reminderKey(notice) === reminderKey(card.notice)) === card,
   )
-  const ownKeys = ofOwner.map(({ notice }) => reminderKey(notice))
-  const cards = all.filter((card) => ofOwner.includes(card) || !ownKeys.includes(reminderKey(card.notice)))
   return cards.length > 0 && <DueReminderCards cards={cards} />
 }
