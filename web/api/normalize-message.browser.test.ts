@@ -101,6 +101,8 @@ test('converts HTML to text with links, but without hidden content', () => {
   const source =
     '<style>p{}</style><p>Visit <a href="https://example.org/x">us</a></p><script>steal()</script><ul><li>One</li></ul>'
   expect(htmlToPlainText(source)).toBe('Visit us (https://example.org/x)\n- One')
+  const address = '<span style="display:block">Main Street 12</span><span style="display:block">10115 Berlin</span>'
+  expect(htmlToPlainText(address)).toBe('Main Street 12\n10115 Berlin')
   const indented = `<table>
     <tr>\n      <td>\n        Boots\n      </td>\n      <td> 20 € </td>\n    </tr>
     <tr>\n      <td>\n        Thank<br>\n        you\n      </td>\n    </tr>\n  </table><pre>if\n  so\n\tno</pre>`

@@ -9,6 +9,8 @@ const BLOCK_TAGS = new Set(
     'address center section article aside header footer main nav figure figcaption'
   ).split(' '),
 )
+/** Signatures write the lines of an address like this. The address of a link has to stay on its line. */
+const BLOCK_STYLE = ':is([style*="display: block" i], [style*="display:block" i]):not(a)'
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
 /** The `type` of an `ol` element with the same numbers as a `list-style-type`. */
 const NUMBERINGS: Record<string, string> = {
@@ -85,7 +87,7 @@ class TextWriter {
     else if (tag === 'li') this.#writeItem(element, isPreformatted)
     else if (tag === 'td' || tag === 'th') this.#writeCell(element, isPreformatted)
     else if (element.matches(QUOTATION)) this.#writeQuotation(element, isPreformatted)
-    else if (BLOCK_TAGS.has(tag)) this.#writeBlock(element, isPreformatted)
+    else if (BLOCK_TAGS.has(tag) || element.matches(BLOCK_STYLE)) this.#writeBlock(element, isPreformatted)
     else this.writeAll(element, isPreformatted)
     if (tag === 'a') this.#writeLinkUrl(element)
   }

@@ -77,6 +77,8 @@ test.each([
   ['<p style="white-space:break-spaces">a\nb</p>', 'white-space: pre-wrap'],
   ['<ol style="list-style-type:lower-alpha"><li>a</li></ol>', 'list-style-type: lower-alpha'],
   ['<p style="direction:rtl">שלום</p>', 'direction: rtl'],
+  ['<p>Class 5<b style="float:right">25 points</b></p>', 'Class 5 <b>25'],
+  ['<p style="display:flex"><i>Class 5</i><b>25 points</b></p>', '5</i>  <b>25'],
   ['<body style="direction:rtl">שלום', 'dir="rtl"'],
 ])('keeps the meaning of %s', (html, expected) => {
   expect(body(html).html).toContain(expected)

@@ -1,5 +1,6 @@
 import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseHtml } from './parse-html.ts'
+import { separateColumns } from './separate-columns.ts'
 import { replaceSymbolFonts } from './symbol-fonts.ts'
 
 const TAGS =
@@ -30,6 +31,7 @@ function sanitize(source: HTMLElement): DocumentFragment {
     SANITIZE_DOM: false,
   })
   replaceSymbolFonts(fragment)
+  separateColumns(fragment)
   // Hebrew and Arabic mail often sets the direction on the html or body element.
   const hasStyle = [source, source.parentElement].some((element) => element?.style.direction === 'rtl')
   if (hasStyle || source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
