@@ -278,6 +278,16 @@ test('a form in a low window does not scroll the page behind it', async ({ page 
   expect(await page.evaluate(() => scrollY)).toBe(0)
 })
 
+test('folders and settings can be reached when the page is enlarged to 400 percent', async ({ page }) => {
+  await page.setViewportSize({ width: 480, height: 235 })
+  await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
+  await button(page, 'Drafts').click()
+  await expect(page.getByRole('heading', { name: 'Drafts' })).toBeVisible()
+  await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
+  await button(page, 'Settings').click()
+  await expect(page.getByRole('dialog', { name: 'Settings' })).toBeVisible()
+})
+
 test.describe('on a phone in Portugal', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 360, height: 640 }, locale: 'pt-PT' })
 
