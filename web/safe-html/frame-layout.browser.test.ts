@@ -196,9 +196,15 @@ test.each([
   expect(frame.offsetHeight).toBeGreaterThan(0)
 })
 
-// LibreOffice writes the second one.
-test.each(['border="1"', 'cellspacing="0" border="0"'])('keeps the columns of <table %s> apart', async (attributes) => {
-  const { body } = await show(`<table ${attributes}><tr><td>disk</td><td>91%</td></tr></table>`)
+test.each([
+  ['a table with borders', '<table border="1"><tr><td>disk</td><td>91%</td></tr></table>'],
+  ['LibreOffice', '<table cellspacing="0" border="0"><tr><td>disk</td><td>91%</td></tr></table>'],
+  [
+    'Excel',
+    '<table cellpadding=0><tr><td style="padding:0cm 5.4pt">disk</td><td style="padding:0cm 5.4pt">91%</table>',
+  ],
+])('keeps the columns of %s apart', async (_, table) => {
+  const { body } = await show(table)
   const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
     const text = new Range()
     text.selectNodeContents(cell)

@@ -76,7 +76,8 @@ function filterCssDeclarations(
   // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
   for (const side of SIDES) {
     copyProperty(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
-    copyProperty(`padding-${side}`, (value) => isAllowedLength(value, MAX_SPACING))
+    // Outlook separates the columns of tables from Excel by some points.
+    copyProperty(`padding-${side}`, (value) => isAllowedLength(value.replace(/pt$/, 'px'), MAX_SPACING))
   }
   if (keepColors) for (const property of ['color', 'background-color']) copyProperty(property, isAllowedColor)
   copyProperty('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
