@@ -1,7 +1,8 @@
-import type { ReactNode } from 'react'
+import type { ReactNode, Ref } from 'react'
 import './alert.css'
 
 interface AlertProps {
+  ref?: Ref<HTMLDivElement>
   className?: string
   children: ReactNode
   /** Adds a retry button. */
@@ -15,9 +16,9 @@ interface AlertProps {
 }
 
 export function Alert(props: AlertProps) {
-  const { className = '', children, onRetry, retryLabel = 'Try again', disabled, action } = props
+  const { ref, className = '', children, onRetry, retryLabel = 'Try again', disabled, action } = props
   return (
-    <div role="alert" className={`alert ${className}`.trimEnd()}>
+    <div ref={ref} role="alert" className={`alert ${className}`.trimEnd()}>
       <p>{children}</p>
       {onRetry && (
         <button type="button" disabled={disabled} onClick={onRetry}>

@@ -5,6 +5,7 @@ import { Dialog } from '../../ui/Dialog.tsx'
 import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
+import { showInView } from '../../ui/show-in-view.ts'
 import { useForm } from '../../ui/use-form.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -82,7 +83,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
         footer={
           <>
             {changed && !form.pendingLeave && <small>Save or discard your changes before switching senders.</small>}
-            {error && <Alert>{error}</Alert>}
+            {error && <Alert ref={showInView}>{error}</Alert>}
             <DiscardConfirmation form={form} />
             <button type="button" className="quiet" disabled={busy} onClick={load}>
               {changed ? 'Discard & reload' : 'Reload'}

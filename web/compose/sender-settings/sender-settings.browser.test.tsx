@@ -1,6 +1,6 @@
 import '../../styles/index.css'
 import { expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import type { IdentityCreateAction, IdentitySaveAction } from '../../../shared/mail/identities.ts'
 import type { SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
@@ -103,6 +103,20 @@ test('saves only what has changed, and asks before edits are discarded', async (
   ])
   await button('Done').click()
   expect(closed).toHaveBeenCalledOnce()
+})
+
+test('shows on a small phone why an image can’t be in the signature', async () => {
+  const { innerWidth, innerHeight } = window
+  await page.viewport(375, 548)
+  const { button, getByLabelText, getByRole } = await open(<SenderSettingsDialog onClose={() => {}} />)
+  await button('Add formatted signature').click()
+  await getByRole('textbox', { name: 'Formatted signature' }).click()
+  await userEvent.upload(
+    getByLabelText('Choose signature image'),
+    new File(['text'], 'logo.gif', { type: 'image/gif' }),
+  )
+  await expect.element(getByRole('alert')).toBeInViewport()
+  await page.viewport(innerWidth, innerHeight)
 })
 
 test('a new formatted signature starts with the plain one, and embeds its images', async () => {
