@@ -38,7 +38,10 @@ async function openPage(context: BrowserContext): Promise<Page> {
 }
 
 async function folderMenu(page: Page, folder: string, item: string): Promise<void> {
-  await page.getByRole('button', { name: folder, exact: true }).click({ button: 'right' })
+  const button = page.getByRole('button', { name: folder, exact: true })
+  // On macOS, a right click selects the word below it.
+  await button.evaluate((element) => getSelection()?.selectAllChildren(element))
+  await button.click({ button: 'right' })
   await page.getByRole('menuitem', { name: item, exact: true }).click()
 }
 

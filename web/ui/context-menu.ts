@@ -41,9 +41,10 @@ export function openContextMenu(event: ReactMouseEvent | MouseEvent, actions: Co
   event.preventDefault()
   event.stopPropagation()
   if (!(target instanceof Element)) return
-  // A held finger also selects the word below it, but the actions are for the whole row.
+  // A held finger also selects the word below it, as every right click does on macOS, but the actions are for the whole
+  // row.
   if (isTouchScreen()) document.getSelection()?.removeAllRanges()
-  dispatchRequest({ x, y, target, document, actions, ...selectionContext(target, document) })
+  dispatchRequest({ x, y, target, document, actions, text: '' })
 }
 
 const actionProviders = new WeakMap<Element, () => ContextMenuAction[]>()
