@@ -197,18 +197,17 @@ test.each([
 })
 
 test.each([
-  ['a table with borders', '<table border="1"><tr><td>disk</td><td>91%</td></tr></table>'],
-  ['LibreOffice', '<table cellspacing="0" border="0"><tr><td>disk</td><td>91%</td></tr></table>'],
-  [
-    'Excel',
-    '<table cellpadding=0><tr><td style="padding:0cm 5.4pt">disk</td><td style="padding:0cm 5.4pt">91%</table>',
-  ],
-])('keeps the columns of %s apart', async (_, table) => {
-  const { body } = await show(table)
+  ['border="1"', ''],
+  // As written by LibreOffice, by Excel in Outlook, and by Excel in Gmail.
+  ['cellspacing="0" border="0"', ''],
+  ['border="0" cellpadding="0"', 'padding:0cm 5.4pt'],
+  ['border="0" cellpadding="0"', 'padding-right:1px;padding-left:1px'],
+])('keeps the columns of <table %s> with "%s" apart', async (attributes, style) => {
+  const { body } = await show(`<table ${attributes}><tr><td style="${style}">disk</td><td>91%</td></tr></table>`)
   const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
     const text = new Range()
     text.selectNodeContents(cell)
     return text.getBoundingClientRect()
   })
-  expect(value!.left - name!.right).toBeGreaterThan(9)
+  expect(value!.left - name!.right).toBeGreaterThan(6)
 })

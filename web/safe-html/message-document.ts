@@ -25,6 +25,7 @@ const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > t
  * in a spreadsheet from LibreOffice would become 25.
  */
 const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td + td'
+const EXCEL_CELLS = 'td[style*="padding-right" i][style*="1px"]'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -39,6 +40,7 @@ export function buildMessageDocument(
   const scale = [0.9, 1, 1.15, 1.3].includes(textScale) ? textScale : 1
   const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
+  for (const cell of fragment.querySelectorAll<HTMLElement>(EXCEL_CELLS)) separateExcelColumn(cell)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
   for (const cell of fragment.querySelectorAll(COLUMNS)) cell.closest('table')!.dataset.tavroColumns = ''
@@ -94,6 +96,11 @@ function markNonContentImage(image: HTMLImageElement): void {
   const [width, height] = [size('width'), size('height')]
   const pixel = width === 0 || height === 0 || (width <= 2 && height <= 2)
   if (pixel || isInvisible(image.style)) image.dataset.tavroNonContentImage = 'true'
+}
+
+/** Excel leaves only a pixel between the text and the border, which is removed. */
+function separateExcelColumn(cell: HTMLElement): void {
+  if (cell.style.paddingRight === '1px' && cell.nextElementSibling) cell.style.paddingRight = '0.7em'
 }
 
 function checkAttributes(element: Element): void {
