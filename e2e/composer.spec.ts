@@ -306,15 +306,11 @@ test.describe('on a small phone', () => {
 test.describe('on an iPhone SE', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 375, height: 548 } })
 
-  test('the reason why a message is not sent is visible', async ({ page, composer }) => {
+  test('the reason why Back does not close a message is visible', async ({ page, composer }) => {
     await writeMessage(page, composer)
     await composer.getByLabel('Message body').fill('Long\n'.repeat(20))
     await composer.getByLabel('Recipient').fill('nobody')
-    await composer.getByRole('button', { name: 'Send', exact: true }).evaluate((button: HTMLElement) => {
-      // Playwright's `tap` would scroll to the end.
-      button.focus({ preventScroll: true })
-      button.click()
-    })
+    await page.goBack()
     await expect(composer.getByRole('alert')).toBeInViewport({ ratio: 1 })
   })
 })

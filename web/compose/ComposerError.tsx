@@ -1,3 +1,4 @@
+import { useCallback } from 'react'
 import { isTextField } from '../ui/context-menu.ts'
 import { showInView } from '../ui/show-in-view.ts'
 import { isSaved } from './in-tab-drafts.ts'
@@ -14,6 +15,17 @@ export function ComposerError() {
   const canCopy = useComposerState((state) => state.canCopy)
   const hasPendingFiles = useComposerState(
     ({ files, record }) => files.work !== null || !!record?.pendingFileNames.length,
+  )
+
+  /** On small phones the error is below the text. If an automatic save fails, the text has to stay where it is. */
+  const showUnlessTyping = useCallback(
+    (element: HTMLElement | null) => {
+      const { activeElement } = document
+      const isTyping =
+        activeElement instanceof HTMLElement && (isTextField(activeElement) || activeElement.isContentEditable)
+      if (!isTyping || !composer.state.isAutosaved) showInView(element)
+    },
+    [composer],
   )
 
   if (!error) return null
@@ -35,12 +47,4 @@ export function ComposerError() {
       )}
     </div>
   )
-}
-
-/** On small phones the error is below the text. If an automatic save fails, the text has to stay where it is. */
-function showUnlessTyping(element: HTMLElement | null): void {
-  const { activeElement } = document
-  const isTyping =
-    activeElement instanceof HTMLElement && (isTextField(activeElement) || activeElement.isContentEditable)
-  if (!isTyping) showInView(element)
 }
