@@ -278,8 +278,14 @@ test('a form in a low window does not scroll the page behind it', async ({ page 
   expect(await page.evaluate(() => scrollY)).toBe(0)
 })
 
-test('folders and settings can be reached when the page is enlarged to 400 percent', async ({ page }) => {
+test('notices can be read, and folders and settings opened, when the page is enlarged to 400 percent', async ({
+  page,
+}) => {
   await page.setViewportSize({ width: 480, height: 235 })
+  await page.locator('.row-star').first().click()
+  await page.evaluate(() => scrollTo(0, 0))
+  // The footer of the list, where the notice has no background, is below the window.
+  await expect(page.locator('.toast', { hasText: 'Undo' })).not.toHaveAttribute('data-dock', 'strip')
   await page.getByRole('button', { name: 'Show mailbox navigation' }).click()
   await button(page, 'Drafts').click()
   await expect(page.getByRole('heading', { name: 'Drafts' })).toBeVisible()

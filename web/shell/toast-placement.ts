@@ -14,7 +14,9 @@ interface ToastPlacement {
 export function toastPlacement(isAnchoredToNavigation: boolean): ToastPlacement {
   const navigation = isAnchoredToNavigation ? findVisible('.appnav') : undefined
   const footer = navigation ? undefined : findVisible('.list-footer')
-  const strip = footer && !footer.classList.contains('has-bulk-actions') ? footer : undefined
+  // At high zoom levels, the page has to be scrolled to its footer.
+  const isBelowWindow = footer !== undefined && footer.getBoundingClientRect().bottom > window.innerHeight + 1
+  const strip = footer && !isBelowWindow && !footer.classList.contains('has-bulk-actions') ? footer : undefined
   const anchor = navigation ?? footer ?? findVisible('.reader-footer')
   const pane = findVisible('.reader-pane') ?? findVisible('.inbox-pane')
   const reference = (anchor ?? pane)?.getBoundingClientRect()
@@ -28,7 +30,7 @@ export function toastPlacement(isAnchoredToNavigation: boolean): ToastPlacement 
     bottom(height) {
       if (!reference) return 20
       if (strip) return Math.max(0, innerHeight - reference.bottom + (reference.height - height) / 2)
-      return anchor ? innerHeight - reference.top + 10 : innerHeight - reference.bottom + 20
+      return Math.max(MARGIN, anchor ? innerHeight - reference.top + 10 : innerHeight - reference.bottom + 20)
     },
   }
 }
