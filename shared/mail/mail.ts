@@ -172,6 +172,8 @@ export interface SenderIdentity {
   htmlSignature: string
   /** The formatted signature is too large for the mail server, which only stores its text. Tavro stores the rest. */
   signatureKeptHere?: true
+  /** The address belongs to a group of the user, who isn't the only one to receive its mail. */
+  isGroup?: true
 }
 
 /** What the composer needs to know about an account. */

@@ -1,4 +1,5 @@
 import type { AuthenticationSummary } from '../../shared/mail/authentication.ts'
+import type { SenderIdentity } from '../../shared/mail/mail.ts'
 import type { UnsubscribeOptions } from '../../shared/mail/unsubscribe.ts'
 import type { DraftScope } from './draft-scope.ts'
 
@@ -92,8 +93,7 @@ interface MessageOrigin {
   name: string
   username: string
   draftsEnabled: boolean
-  /** The addresses of its senders. */
-  senders: string[]
+  senders: Pick<SenderIdentity, 'email' | 'isGroup'>[]
 }
 
 /** The other messages of the conversation that a list row stands for. */

@@ -101,7 +101,7 @@ export class UnifiedAccounts {
         name,
         username,
         draftsEnabled: options.draftsEnabled,
-        senders: options.identities.map(({ email }) => email),
+        senders: options.identities,
       },
     }
   }

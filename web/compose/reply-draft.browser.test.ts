@@ -100,6 +100,17 @@ test.each([
   expect(reply(mode, addressed(structuredClone(addresses) as never)).draft).toMatchObject(draft)
 })
 
+test("a reply to all includes the user's own group, unless it is sent in its name", () => {
+  const identities = [{ ...identity('team', 'team@tavro.test'), isGroup: true as const }, ...senders]
+  const both = addressed({ to: ['team@tavro.test', 'me@tavro.test'] })
+  const team = addressed({ to: ['team@tavro.test'], cc: ['ann@far.test'] })
+  expect(reply('reply-all', both, identities).draft).toMatchObject({
+    identityId: 'me',
+    to: 'mara@far.test, team@tavro.test',
+  })
+  expect(reply('reply-all', team, identities).draft).toMatchObject({ identityId: 'team', to: 'mara@far.test' })
+})
+
 test("suggests a sender for an unknown address of the user's domain", () => {
   const alias = addressed({ to: ['ann@far.test', 'shop@tavro.test'] })
   expect(reply('reply', alias).suggestedSender).toBe('shop@tavro.test')

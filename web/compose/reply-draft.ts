@@ -51,7 +51,9 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
   const fromEmail = wildcardIdentity(identity)
     ? [addresses.to, addresses.cc, addresses.from].flat().find((address) => matchesIdentityAddress(identity, address))
     : undefined
-  const ownAddresses = [...identities.map(({ email }) => email), fromEmail ?? '']
+  // The other members of a group expect the reply, too.
+  const ownIdentities = identities.filter((each) => !each.isGroup || each === identity)
+  const ownAddresses = [...ownIdentities.map(({ email }) => email), fromEmail ?? '']
   const { text, shortened } = quotedText(message, forward)
   const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)
@@ -113,17 +115,23 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
   }
 }
 
-/** The sender to reply from: the one that the message was sent to or, for the user's own messages, sent from. */
+/**
+ * The sender to reply from: the one that the message was sent to or, for the user's own messages, sent from. Only
+ * messages that don't name the user are answered in the name of a group.
+ */
 function replyIdentity(identities: SenderIdentity[], { addresses }: MailMessage): SenderIdentity {
-  const fixedIdentities = identities.filter((identity) => !wildcardIdentity(identity))
-  const matching = (candidates: SenderIdentity[], list: string[]) =>
-    candidates.find((identity) => list.some((address) => matchesIdentityAddress(identity, address)))
-  for (const list of [addresses.to, addresses.cc, addresses.from]) {
-    const identity = matching(fixedIdentities, list) ?? matching(identities, list)
-    if (identity) return identity
+  const personal = identities.filter(({ isGroup }) => !isGroup)
+  for (const candidates of [personal, identities]) {
+    const fixed = candidates.filter((identity) => !wildcardIdentity(identity))
+    for (const list of [addresses.to, addresses.cc, addresses.from]) {
+      const isAddressed = (identity: SenderIdentity) =>
+        list.some((address) => matchesIdentityAddress(identity, address))
+      const identity = fixed.find(isAddressed) ?? candidates.find(isAddressed)
+      if (identity) return identity
+    }
   }
   // There is always one: without senders, the composer doesn't open.
-  return fixedIdentities[0] ?? identities[0]!
+  return identities.find((identity) => !wildcardIdentity(identity)) ?? identities[0]!
 }
 
 function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {

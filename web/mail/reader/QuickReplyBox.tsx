@@ -139,8 +139,10 @@ function keepFocus(event: MouseEvent) {
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
 function useReplyRecipient({ from, email, addresses, origin }: MailMessage): string {
   const options = useWritingOptions()
-  const senders = origin?.senders ?? options?.identities.map((identity) => identity.email)
-  const ownAddresses = new Set(senders?.map((address) => address.toLowerCase()))
+  const senders = origin?.senders ?? options?.identities ?? []
+  // The user's groups are other people, unless the message was sent in their name.
+  const own = senders.filter((sender) => !sender.isGroup || sender.email.toLowerCase() === email.toLowerCase())
+  const ownAddresses = new Set(own.map((sender) => sender.email.toLowerCase()))
   const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
   const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
   const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
