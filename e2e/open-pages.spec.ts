@@ -45,6 +45,19 @@ test('a website that has opened Tavro cannot replace it by a fake sign-in page',
   await expect(rows(popup).first()).toBeVisible()
 })
 
+test('a page whose scripts did not arrive offers to load them again', async ({ page, tavro }) => {
+  await page.route('**/assets/*.js', (route) => route.abort('connectionreset'))
+  await page.goto(tavro.url)
+  const retry = page.getByRole('link', { name: 'try again' })
+  await expect(retry).toBeHidden()
+  await page.evaluate(() => document.getAnimations().map((animation) => animation.finish()))
+  await expect(retry).toBeVisible()
+  await page.unrouteAll()
+  await retry.click()
+  await expect(page.getByLabel('Email or username')).toBeVisible()
+  await expect(retry).toBeHidden()
+})
+
 test('an open page reports that Tavro was updated, and offers to reload', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
