@@ -315,6 +315,7 @@ test('shares an address book, renames it, and revokes the access', async ({ page
   await sharing.getByLabel('Apply these permissions').check()
   await sharing.getByRole('button', { name: 'Save access' }).click()
   await expect(sharing).toContainText('Read contacts, Add and edit contacts')
+  await expect(sharing).toContainText('Access updated.')
   await sharing.getByRole('button', { name: 'Close', exact: true }).click()
 
   await books.getByLabel('Address book name').fill('Older phone')

@@ -73,8 +73,11 @@ export function AddressBooksDialog({ onClose }: { onClose(): void }) {
           source={source.bookSharing(accountId)}
           id={book.id}
           onClose={() => setSharing(false)}
-          // Sharing changes the state, which the next action has to specify.
-          onSaved={manager.refresh}
+          onSaved={() => {
+            // Sharing changes the state, which the next action has to specify.
+            manager.refresh()
+            contacts.workspace.notices.notify('Access updated.', 'nav')
+          }}
         />
       )}
     </>
