@@ -531,7 +531,9 @@ describe.each(servers)('$name', (server) => {
     }
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
     const times = { start: '2032-07-06T10:00:00', end: '2032-07-06T11:00:00' }
-    await memberEditor.save(draft(server, { attendees, notifyParticipants: true, ...times }))
+    const past = { start: '2024-07-06T10:00:00', end: '2024-07-06T11:00:00' }
+    for (const time of [past, times])
+      await memberEditor.save(draft(server, { attendees, notifyParticipants: true, ...time }))
     for (const change of [{ title: 'Briefing' }, { kind: 'delete' }]) {
       const view = await open((await occurrences('2032-07-06', 1))[0]!, 'series')
       await memberEditor.save(edited(view, { ...change, notifyParticipants: true }))

@@ -161,16 +161,13 @@ export class CalendarInvitations {
         await this.#verify(applyOverride(series, patch), current, action)
       })
     }
-    if (isFromGroup(this.#actions.calendars, series)) {
-      await write(false, WRITE_FAILURES, true)
-      return true
-    }
     let isSchedulingRejected = false
     const rejected = (error: JsonObject) => {
       isSchedulingRejected = isReplyRejected(error)
       return WRITE_FAILURES.rejected(error)
     }
-    await write(true, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
+    const isNotifying = !isFromGroup(this.#actions.calendars, series)
+    await write(isNotifying, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
       if (!isSchedulingRejected) throw error
       return write(false, WRITE_FAILURES, true)
     })

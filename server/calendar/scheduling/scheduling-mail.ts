@@ -118,8 +118,9 @@ export async function messageToGroups(
   method: 'REQUEST' | 'CANCEL',
 ): Promise<SchedulingMessage | undefined> {
   const { accountId, connection } = actions.calendars
-  if (event.isOrigin !== true || accountId !== connection.session.primaryCalendarAccountId) return undefined
-  const groups = groupAddresses(actions.calendars)
+  const isOwn = event.isOrigin === true && accountId === connection.session.primaryCalendarAccountId
+  const groups = isOwn ? groupAddresses(actions.calendars) : []
+  if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
   const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1, ...withNextSequence(event) }
   return messageTo((guest) => groups.includes(guest), actions, nextVersion, { method, outcome, hasTime: true })
