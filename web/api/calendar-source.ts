@@ -11,6 +11,7 @@ import type {
 import type { TaskAddress, TaskQuery } from '../../shared/calendar/tasks.ts'
 import type { WeatherPlace } from '../../shared/calendar/weather.ts'
 import { connectionKey } from './draft-scope.ts'
+import { groupAccounts } from './group-accounts.ts'
 import { withParameters } from './request.ts'
 import { sessionApi } from './session-api.ts'
 
@@ -33,10 +34,7 @@ export function calendarSource(session: PublicSession) {
   return {
     accounts: session.calendarAccounts,
     primaryAccountId: session.primaryCalendarAccountId,
-    /** The accounts of the user's groups. Only members may create address books. */
-    groupAccounts: session.contactAccounts
-      .filter(({ id, mayCreateAddressBook }) => mayCreateAddressBook && id !== session.primaryContactAccountId)
-      .map(({ id }) => id),
+    groupAccounts: groupAccounts(session),
     writable: session.mailActionsAvailable,
     schedulingAvailable: session.calendarSchedulingAvailable,
     availabilityAccounts: session.calendarAvailabilityAccounts,

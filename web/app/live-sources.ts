@@ -1,4 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
+import { groupAccounts } from '../api/group-accounts.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
 import { joinNames } from './connection-labels.ts'
@@ -57,9 +58,8 @@ function findOwner(sessions: PublicSession[], guest: PublicSession, accountId: s
 
 /** Whether the mailbox of a group is listed for another member who is signed in as well. */
 function isListedByAnother(sessions: PublicSession[], member: PublicSession, accountId: string): boolean {
-  // Members see the same folders. Other people may see different ones, and can't create address books.
-  const isMember = ({ contactAccounts }: PublicSession) =>
-    contactAccounts.some(({ id, mayCreateAddressBook }) => id === accountId && mayCreateAddressBook)
+  // Members see the same folders, while people to whom a mailbox is shared may see different ones.
+  const isMember = (session: PublicSession) => groupAccounts(session).includes(accountId)
   const others = sessions.filter(({ serverId, username }) => serverId === member.serverId && username < member.username)
   return isMember(member) && others.some(isMember)
 }

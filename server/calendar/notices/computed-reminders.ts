@@ -2,12 +2,12 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { CalendarAlertNotice, DueNotice } from '../../../shared/calendar/reminders.ts'
 import { isNonEmptyString, isObject, type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
-import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { formatLocalTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
+import { isGroupMember } from '../reading/group-meetings.ts'
 import { alertInstant } from './alert-instant.ts'
 import type { Listener } from './calendar-notices.ts'
 import { SNOOZED_PREFIX } from './snoozed-occurrence.ts'
@@ -40,10 +40,9 @@ const schedulesOf = perSignIn(() => new Map<string, Schedule>())
  * Whether the mail server leaves out an account when it streams reminders. Stalwart does this if a person shares it,
  * but not if it belongs to a group.
  */
-export function isLeftOut({ isStalwart, session }: JmapConnection, accountId: string): boolean {
-  const capability = session.accountCapabilities[accountId]?.[CALENDARS]
-  const isOwn = accountId === session.primaryCalendarAccountId
-  return isStalwart && !isOwn && isObject(capability) && capability.mayCreateCalendar === false
+export function isLeftOut(connection: JmapConnection, accountId: string): boolean {
+  const isOwn = accountId === connection.session.primaryCalendarAccountId
+  return connection.isStalwart && !isOwn && !isGroupMember(connection, accountId)
 }
 
 interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
