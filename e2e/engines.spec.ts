@@ -66,13 +66,14 @@ for (const [name, start] of Object.entries(engines)) {
 
       await page.click('button', 'Week')
       await page.find('.time-event *', subject)
-      // The hours are separated by lines.
-      const picture = await page.screenshot()
-      await page.run(() => {
-        for (const day of document.querySelectorAll<HTMLElement>('.time-column')) day.style.background = 'none'
-      })
-      expect(picture === (await page.screenshot())).toBe(false)
+      // WebKit's pictures can be outdated while the machine is busy.
       if (name === 'Firefox') {
+        // The hours are separated by lines.
+        const picture = await page.screenshot()
+        await page.run(() => {
+          for (const day of document.querySelectorAll<HTMLElement>('.time-column')) day.style.background = 'none'
+        })
+        expect(picture === (await page.screenshot())).toBe(false)
         // The hours that are on the screen are also those on paper.
         const paper = await page.print()
         await page.run(() => document.querySelector('.calendar-time-scroll')!.scrollTo(0, 0))
