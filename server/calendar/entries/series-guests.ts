@@ -112,8 +112,8 @@ type GuestChange = (guest: JsonObject) => JsonObject
 
 /**
  * Once a guest has replied, other programs set `expectReply` to false or remove it. If it is false, Stalwart sends no
- * mail, and otherwise Outlook wouldn't let them reply to the change. To an address with capital letters Stalwart does
- * send mail, but it doesn't find that guest's calendar.
+ * mail. If it is missing, Outlook doesn't let the guest reply to the change. To an address with capital letters Stalwart
+ * does send mail, but it doesn't find that guest's calendar.
  */
 const makeReachable: GuestChange = (guest) => {
   if (isOrganizer(guest)) return guest

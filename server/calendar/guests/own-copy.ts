@@ -35,26 +35,38 @@ export async function updateOwnCopy(actions: CalendarActions, uid: string): Prom
   const personalAddresses = ownAddresses.filter((own) => !groups.some(({ name }) => address(name) === own))
   const [meeting] = meetings.list
   const source = { meeting: meeting && (await actions.inSingleZone(meeting, meetings.state)), organizerAddresses }
-  await updateCopy(new CalendarActions(connection, primaryCalendarAccountId), uid, source, personalAddresses)
-  for (const { id, name } of groups) await updateCopy(new CalendarActions(connection, id), uid, source, [address(name)])
+  const guests = [
+    { id: primaryCalendarAccountId, addresses: personalAddresses },
+    ...groups.map(({ id, name }) => ({ id, addresses: [address(name)] })),
+  ]
+  await Promise.all(
+    guests.map(({ id, addresses }) => updateCopy(new CalendarActions(connection, id), addresses, uid, source)),
+  )
 }
 
+interface Source {
+  /** Undefined if the meeting has been deleted. */
+  meeting: JsonObject | undefined
+  organizerAddresses: string[]
+}
+
+/** Writes a meeting to the calendar of the guest who has one of these addresses. */
 async function updateCopy(
-  own: CalendarActions,
+  actions: CalendarActions,
+  addresses: string[],
   uid: string,
-  { meeting, organizerAddresses }: { meeting: JsonObject | undefined; organizerAddresses: string[] },
-  ownAddresses: string[],
+  { meeting, organizerAddresses }: Source,
 ): Promise<void> {
-  const copies = await readStoredCopies(own, uid, 1, eventChanged)
-  const userIn = (event: JsonObject) =>
+  const copies = await readStoredCopies(actions, uid, 1, eventChanged)
+  const guestIn = (event: JsonObject) =>
     organizerAddresses.includes(address(event.organizerCalendarAddress))
-      ? participantsOf(event).find((guest) => !isOrganizer(guest) && ownAddresses.includes(participantAddress(guest)))
+      ? participantsOf(event).find((guest) => !isOrganizer(guest) && addresses.includes(participantAddress(guest)))
       : undefined
 
   const [copy] = copies.list
-  const user = meeting && userIn(meeting)
-  if (!user) {
-    if (copy && userIn(copy)) await write(await own.withExceptions(copy, { status: 'cancelled' }, copies))
+  const guest = meeting && guestIn(meeting)
+  if (!guest) {
+    if (copy && guestIn(copy)) await write(await actions.withExceptions(copy, { status: 'cancelled' }, copies))
     return
   }
   const members = membersFor(copy, meeting)
@@ -64,17 +76,17 @@ async function updateCopy(
     const { recurrenceOverrides } = members
     return Object.keys(patch).length > 0 ? write({ ...patch, recurrenceOverrides }) : undefined
   }
-  if (user.participationStatus === 'declined') return
-  const { items } = await own.calendars.calendars()
+  if (guest.participationStatus === 'declined') return
+  const { items } = await actions.calendars.calendars()
   const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
   if (!calendar) return
   const filled = Object.fromEntries(Object.entries(members).filter(([, value]) => value !== null))
   const event = { '@type': 'Event', uid, ...filled, calendarIds: { [calendar.id]: true } }
-  await own.create(event, { sendSchedulingMessages: false }, EVENT_WRITE_FAILURES)
+  await actions.create(event, { sendSchedulingMessages: false }, EVENT_WRITE_FAILURES)
 
   async function write(patch: JsonObject): Promise<void> {
-    const target = own.writeTarget(copies, { sendSchedulingMessages: false })
-    await own.update(target, String(copy!.id), patch, EVENT_WRITE_FAILURES)
+    const target = actions.writeTarget(copies, { sendSchedulingMessages: false })
+    await actions.update(target, String(copy!.id), patch, EVENT_WRITE_FAILURES)
   }
 }
 
