@@ -446,6 +446,18 @@ test.describe('on a phone', () => {
     await expect(page.locator('.file-row').first()).toBeInViewport({ ratio: 1 })
   })
 
+  test('the keyboard makes room for the people that a search finds', async ({ page, tavro }) => {
+    await openFiles(page, tavro)
+    await page.getByRole('button', { name: 'Details for Home' }).tap()
+    await button(page, 'Manage sharing').tap()
+    const field = page.getByLabel('Find a person or group')
+    await field.tap()
+    await page.keyboard.type('jonas')
+    await page.keyboard.press('Enter')
+    await expect(field).not.toBeFocused()
+    await expect(page.getByRole('button', { name: /^jonas/ })).toBeVisible()
+  })
+
   test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
     await openFiles(page, tavro)
     await row(page, 'Home').first().tap()

@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type {
   ShareDetail,
   ShareEntry,
@@ -6,6 +6,7 @@ import type {
   SharePerson,
   ShareRights,
 } from '../../../shared/accounts/sharing.ts'
+import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
@@ -107,10 +108,13 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
   /** The query of the current results. */
   const [searchedQuery, setSearchedQuery] = useState('')
   const { data: people, busy, error, run, cancel } = useLatestRequest<SharePeople>('People could not load.')
+  const input = useRef<HTMLInputElement>(null)
   const results = searchedQuery === query && !busy && !error ? people : undefined
 
   const search = () => {
     setSearchedQuery(query)
+    // Hides the keyboard of the screen, which covers the results.
+    if (isTouchScreen()) input.current?.blur()
     run((signal) => source.people(id, query, signal))
   }
   return (
@@ -118,6 +122,7 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
       <Form className="people-search" onSubmit={search}>
         <Field label="Find a person or group">
           <input
+            ref={input}
             type="text"
             maxLength={200}
             placeholder="Name or email address"
