@@ -468,8 +468,8 @@ export class EventEditor {
         ? await this.#verifyReminders(saved, expected, remindedOccurrence, state)
         : this.#verify(id, saved, expected, outcome instanceof Failure ? outcome : undefined)
       await message?.send()
-      const groupMessage = notifiesGuests && !needsOwnMessage ? { ...saved, ...notified } : {}
-      await (await messageToGroups(this.#actions, groupMessage, 'REQUEST'))?.send()
+      if (notifiesGuests && !needsOwnMessage)
+        await (await messageToGroups(this.#actions, { ...saved, ...notified }, 'REQUEST'))?.send()
       return result
     } finally {
       const isOccurrence = action.scope === 'occurrence' && action.kind === 'save'
