@@ -81,9 +81,8 @@ test('a second click on "Review changes" does not delete the contacts', async ({
   await button(page, 'Select loaded').click()
   await button(page, 'Change selected').click()
   await page.getByLabel('Contact bulk action').selectOption('Delete contacts')
-  // Keeps the buttons as they are 0.8 seconds after the review. Some people need this long between two clicks.
-  const paused = 'animation-play-state: paused !important; animation-delay: -0.8s !important'
-  await page.addStyleTag({ content: `.dialog-foot > button { ${paused} }` })
+  // Keeps the buttons as they are right after the review.
+  await page.addStyleTag({ content: '.dialog-foot > button { animation-play-state: paused !important }' })
   await button(page, 'Review changes').press('Enter')
   const apply = page.getByRole('button', { name: /^Delete \d+ contacts$/ })
   await expect(apply).toBeEnabled()

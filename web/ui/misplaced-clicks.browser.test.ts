@@ -93,6 +93,22 @@ test('a slow double click on "Trash (2)" does not delete the open message, too',
   expect(remove).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on "Review changes" does not apply them', () => {
+  document.body.innerHTML =
+    '<div class="run-dialog"><footer class="dialog-foot"><button>Review changes</button></footer></div>'
+  const foot = document.querySelector('footer')!
+  const apply = vi.fn()
+  foot.querySelector('button')!.onclick = () => {
+    foot.innerHTML = '<button>Delete 2 contacts</button>'
+    foot.querySelector('button')!.onclick = apply
+  }
+  click(foot.querySelector('button')!, 950)
+  click(foot.querySelector('button')!, 952)
+  expect(apply).not.toHaveBeenCalled()
+  click(foot.querySelector('button')!, 990)
+  expect(apply).toHaveBeenCalledOnce()
+})
+
 test('a slow double click on a day of the next month does not select another day there', () => {
   document.body.innerHTML = '<button class="month-day">2 January</button>'
   const day = document.querySelector('button')!

@@ -13,6 +13,8 @@ interface Click {
   control: Element | null
   controlState: string
   rowButton: Element | null
+  /** The buttons below a list that is reviewed before it is applied. */
+  reviewButtons: Element | null
   dialog: Element | null
   menu: Element | null
   bulkBar: Element | null
@@ -67,6 +69,7 @@ function clickOf(event: MouseEvent): Click {
     control,
     controlState: stateOf(control),
     rowButton: rowButtonOf(element),
+    reviewButtons: reviewButtonsOf(element),
     dialog: dialogOf(element),
     menu: openMenu(),
     bulkBar: document.querySelector('.bulk-bar'),
@@ -91,13 +94,19 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   const hasClearedSelection = last.bulkBar?.isConnected === false
   // 2 January, below December, has opened January, which has another day there.
   const hitsOtherDay = hasNewMeaning && last.control?.matches('.month-day') === true
-  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection || hitsOtherDay
+  // "Delete 2 contacts" has appeared where "Review changes" was.
+  const hitsNextStep =
+    last.reviewButtons !== null &&
+    reviewButtonsOf(element) === last.reviewButtons &&
+    (hasNewMeaning || last.control?.isConnected === false)
+  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection || hitsOtherDay || hitsNextStep
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
 const controlOf = (element: Element | null) => element?.closest('button, summary') ?? null
 const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
+const reviewButtonsOf = (element: Element | null) => element?.closest('.run-dialog > .dialog-foot') ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
 
 /** Changes when the button or summary gets another meaning. */
