@@ -71,3 +71,9 @@ test('words that a web page separates with styles alone stay separate', () => {
       '<div><a href="https://tavro.test/">Total</a> <span>12 €</span></div>',
   )
 })
+
+test('a selection with a hundred thousand empty cells at its end is pasted quickly', () => {
+  const start = performance.now()
+  expect(pastedHtml('<table><tr><td>Oars</td></tr></table>', `Oars${'\t'.repeat(100_000)}`, [])).toBe('Oars')
+  expect(performance.now() - start).toBeLessThan(1000)
+})

@@ -49,9 +49,9 @@ function separate(text: Text, gap: string): void {
 function gapsOf(plain: string): { characters: string; gaps: Map<number, string> } {
   const gaps = new Map<number, string>()
   let characters = ''
-  for (const [, gap, word] of plain.matchAll(/(\s*)(\S+)/g)) {
-    if (gap) gaps.set(characters.length, gap)
-    characters += word
+  for (const part of plain.split(/(\s+)/)) {
+    if (part.trim()) characters += part
+    else if (part) gaps.set(characters.length, part)
   }
   return { characters, gaps }
 }
