@@ -202,12 +202,14 @@ test.each([
   ['cellspacing="0" border="0"', ''],
   ['border="0" cellpadding="0"', 'padding:0cm 5.4pt'],
   ['border="0" cellpadding="0"', 'padding-right:1px;padding-left:1px'],
+  ['border="0" cellpadding="0" dir="rtl"', 'padding-right:1px;padding-left:1px'],
 ])('keeps the columns of <table %s> with "%s" apart', async (attributes, style) => {
-  const { body } = await show(`<table ${attributes}><tr><td style="${style}">disk</td><td>91%</td></tr></table>`)
+  const cell = `<td style="${style}">`
+  const { body } = await show(`<table ${attributes}><tr>${cell}disk</td>${cell}91%</td></tr></table>`)
   const [name, value] = [...body.querySelectorAll('td')].map((cell) => {
     const text = new Range()
     text.selectNodeContents(cell)
     return text.getBoundingClientRect()
   })
-  expect(value!.left - name!.right).toBeGreaterThan(6)
+  expect(Math.max(value!.left - name!.right, name!.left - value!.right)).toBeGreaterThan(6)
 })

@@ -99,8 +99,8 @@ function markNonContentImage(image: HTMLImageElement): void {
 }
 
 /** Excel leaves only a pixel between the text and the border, which is removed. */
-function separateExcelColumn(cell: HTMLElement): void {
-  if (cell.style.paddingRight === '1px' && cell.nextElementSibling) cell.style.paddingRight = '0.7em'
+function separateExcelColumn({ style }: HTMLElement): void {
+  if (style.paddingRight === '1px') style.paddingRight = style.paddingLeft = '0.35em'
 }
 
 function checkAttributes(element: Element): void {
