@@ -108,7 +108,9 @@ test('converts HTML to text with links, but without hidden content', () => {
     <tr>\n      <td>\n        Thank<br>\n        you\n      </td>\n    </tr>\n  </table><pre>if\n  so\n\tno</pre>`
   expect(htmlToPlainText(indented)).toBe('Boots\t20 €\nThank\nyou\n\nif\n  so\n\tno')
   expect(
-    htmlToPlainText('Hello,<div>see <b>this</b><table><tr><td><p>a</p></td><td><p>b</p></td></tr></table></div>'),
+    htmlToPlainText(
+      'Hello,<div>see <b>this</b><table><tr><td><p>a</p></td><td><img style="display:block">b</td></tr></table></div>',
+    ),
   ).toBe('Hello,\nsee this\na\tb')
   expect(
     htmlToPlainText(

@@ -9,8 +9,11 @@ const BLOCK_TAGS = new Set(
     'address center section article aside header footer main nav figure figcaption'
   ).split(' '),
 )
-/** Signatures write the lines of an address like this. The address of a link has to stay on its line. */
-const BLOCK_STYLE = ':is([style*="display: block" i], [style*="display:block" i]):not(a)'
+/**
+ * Signatures write the lines of an address like this. The URL of a link has to stay on its line, and images, which have
+ * no text, would divide the rows of a table.
+ */
+const BLOCK_STYLE = ':is([style*="display: block" i], [style*="display:block" i]):not(a, img)'
 const PREFORMATTED = 'pre, [style*="white-space: pre" i], [style*="white-space:pre" i]'
 /** The `type` of an `ol` element with the same numbers as a `list-style-type`. */
 const NUMBERINGS: Record<string, string> = {
