@@ -82,6 +82,15 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   await expect(card.getByText('Declined. Your calendar server')).toBeVisible()
   expect(sent()).toHaveLength(3)
 
+  // The organizer moves the walk while its old time is on the screen. Nobody may accept that.
+  const [walk] = storedEvents()
+  walk!.start = '2032-05-11T17:00:00'
+  await clickInCard('Accept')
+  await clickInCard('Reload invitation')
+  await expect(card.getByText('This message and your current calendar entry differ.')).toBeVisible()
+  await expect(card.getByRole('button', { name: 'Accept' })).toBeHidden()
+  walk!.start = '2032-05-11T15:00:00'
+
   await receive('The walk is off', 'CANCEL', '150000', 2, 'cy@shop.example')
   await expect(card.getByText('This message comes from cy@shop.example, not from the organizer.')).toBeVisible()
   await expect(card.getByRole('button', { name: 'Remove cancelled event' })).toHaveClass('button')

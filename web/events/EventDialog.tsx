@@ -145,6 +145,7 @@ export function EventDialog(props: EventDialogProps) {
             version={version}
             onBusy={setResponding}
             onUpdated={reloadAll}
+            onReload={reloadAll}
           />
         </div>
       )}

@@ -27,6 +27,8 @@ interface InvitationResponsePanelProps {
   onBusy(busy: boolean): void
   /** Called after a response was sent. */
   onUpdated?(): void
+  /** Called when the user reloads the invitation. Its time next to the buttons may be outdated, too. */
+  onReload?(): void
 }
 
 const RESPONSES: { status: InvitationStatus; label: string }[] = [
@@ -37,7 +39,7 @@ const RESPONSES: { status: InvitationStatus; label: string }[] = [
 
 /** Lets a participant respond to an invitation. Renders nothing for events that aren't invitations. */
 export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
-  const { source, account, event, isNeutral = false, version, onBusy, onUpdated } = props
+  const { source, account, event, isNeutral = false, version, onBusy, onUpdated, onReload } = props
   const { id, uid, recurrenceId } = event
   const isOccurrence = event.recurring && recurrenceId !== null
   // Stalwart rejects responses to a single day of an all-day series, so this isn't offered.
@@ -89,6 +91,7 @@ export function InvitationResponsePanel(props: InvitationResponsePanelProps) {
   const reload = () => {
     setError('')
     reading.retry()
+    onReload?.()
   }
 
   return (

@@ -186,6 +186,7 @@ function MeetingActions(props: MeetingActionsProps) {
             onBusy(busy)
           }}
           onUpdated={onResponded}
+          onReload={() => onUpdated('')}
         />
       )}
       <div className="meeting-actions">
