@@ -50,6 +50,11 @@ test.each([
     '<p style="font-size:9px;width:1601px;margin:-4px 0 0 70px;border:1px solid">Hi</p>',
     '<p style="margin-right: 0px; margin-bottom: 0px;">Hi</p>',
   ],
+  [
+    'the distance between columns if all but one are empty',
+    '<table><tr><td></td><td>Hi</td><td></td></tr></table>',
+    '<table><tbody><tr><td></td><td>Hi</td><td></td></tr></tbody></table>',
+  ],
   ['duplicate ids', '<i id="a">1</i><i id="a">2</i>', '<i id="a">1</i><i>2</i>'],
   [
     'list attributes elsewhere',

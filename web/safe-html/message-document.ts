@@ -22,9 +22,9 @@ const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
 const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
 /**
  * Tables have a distance between their columns unless it is removed, as newsletters do. Without it, the numbers 2 and 5
- * in a spreadsheet from LibreOffice would become 25.
+ * in a spreadsheet from LibreOffice would become 25. Empty cells beside a message only center it.
  */
-const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td + td'
+const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td:not(:empty) + td:not(:empty)'
 const EXCEL_CELLS = 'td[style*="padding-right" i][style*="1px"]'
 
 export type InlineImages = ReadonlyMap<string, string>
