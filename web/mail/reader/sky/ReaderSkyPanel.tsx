@@ -1,4 +1,4 @@
-import type { CSSProperties } from 'react'
+import { type CSSProperties, useDeferredValue } from 'react'
 import type { MailFolder } from '../../../api/source.ts'
 import { CLASS } from '../../../ui/class-names.ts'
 import { Icon } from '../../../ui/Icon.tsx'
@@ -11,9 +11,11 @@ import './reader-sky.css'
 
 /** Shown in the reading pane while no message is open. */
 export function ReaderEmptyState() {
+  // An archived message disappears from the list sooner if the sky is drawn after that.
+  const isSkyShown = useDeferredValue(true, false)
   return (
     <div className={CLASS.readerEmpty}>
-      <ReaderSkyPanel />
+      {isSkyShown && <ReaderSkyPanel />}
       <p role="status">Choose a conversation to start reading.</p>
     </div>
   )
