@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { buildMessageDocument } from '../../safe-html/message-document.ts'
 import { testMessage } from '../test-mail.ts'
-import { buildPrintDocument } from './print-message.ts'
+import { buildPrintDocument, fitTableColumns } from './print-message.ts'
 
 test("prints the displayed document with a header that can't inject HTML", () => {
   const message = testMessage({ subject: '<img src=x onerror=x()>' })
@@ -18,4 +18,23 @@ test("prints the displayed document with a header that can't inject HTML", () =>
 test('prints messages in plain text', () => {
   const print = buildPrintDocument(testMessage({ body: ['a < b', 'c'] }))
   expect(print).toContain('<p class="tavro-plain">a &lt; b</p><p class="tavro-plain">c</p>')
+})
+
+test('prints tables without breaking words, unless they would be wider than the paper', async () => {
+  const print = async (columns: number) => {
+    const cells = '<td style="width: 30px">Mathematik</td>'.repeat(columns)
+    const shown = buildMessageDocument(`<table><tr>${cells}</tr><tr>${cells}</tr></table>`, new Map(), true)
+    const frame = document.createElement('iframe')
+    frame.style.width = '178mm'
+    frame.srcdoc = buildPrintDocument(testMessage(), shown)
+    const loaded = new Promise((resolve) => frame.addEventListener('load', resolve))
+    document.body.append(frame)
+    await loaded
+    const page = frame.contentDocument!
+    fitTableColumns(page)
+    const lineCount = Math.floor(page.querySelector('td')!.offsetHeight / 20)
+    return { hasBrokenWords: lineCount > 1, isCutOff: page.documentElement.scrollWidth > frame.clientWidth }
+  }
+  expect(await print(5)).toEqual({ hasBrokenWords: false, isCutOff: false })
+  expect(await print(20)).toEqual({ hasBrokenWords: true, isCutOff: false })
 })

@@ -1,6 +1,7 @@
 import type { MailMessage } from '../../api/message.ts'
 import { receivedText } from '../../api/received-time.ts'
 import { isDesktopShell } from '../../lib/desktop-shell.ts'
+import { isLayoutTable } from '../../safe-html/message-tables.ts'
 
 /**
  * Newsletters are often a table with a single row. Unless there is space above that row, Chromium moves it to the next
@@ -69,6 +70,16 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
 <body>${header}${paragraphs || '<p>No readable body was returned for this message.</p>'}</body></html>`
 }
 
+/**
+ * Lets the columns of tables grow to fit their words and numbers, as in the reader. A table that would then be wider
+ * than the paper could be cut off, so its words are broken instead.
+ */
+export function fitTableColumns({ documentElement: page, body }: Document): void {
+  const tables = [...body.querySelectorAll('table')].filter((table) => !isLayoutTable(table))
+  for (const table of tables) table.dataset.tavroDataTable = ''
+  if (page.scrollWidth > page.clientWidth) for (const table of tables) delete table.dataset.tavroDataTable
+}
+
 /** Prints the open message as it is displayed. */
 export function printMessage(message: MailMessage): void {
   // The live document of the frame also contains elements for measuring.
@@ -81,11 +92,13 @@ export function printMessage(message: MailMessage): void {
   frame.ariaHidden = 'true'
   frame.sandbox.value = 'allow-same-origin allow-modals'
   frame.referrerPolicy = 'no-referrer'
-  frame.style.cssText = 'position:fixed;right:0;bottom:0;width:0;height:0;border:0;opacity:0;pointer-events:none'
+  // The width is that of A4 paper without its margins.
+  frame.style.cssText = 'position:fixed;right:0;bottom:0;width:178mm;height:0;border:0;opacity:0;pointer-events:none'
   frame.srcdoc = buildPrintDocument(message, html)
   frame.addEventListener('load', () => {
     const { contentWindow: copy } = frame
     if (!copy) return
+    fitTableColumns(copy.document)
     copy.addEventListener('afterprint', () =>
       setTimeout(() => frame.remove(), isDesktopShell() ? DESKTOP_PRINT_DELAY_MS : 0),
     )
