@@ -245,6 +245,11 @@ test("the browser's own menu opens in a text, so that misspelled words can be co
     expect(await replacesMenu).toBe(false)
   }
   await expect(page.getByRole('menuitem')).toHaveCount(0)
+
+  // The desktop application doesn't check spelling.
+  await page.evaluate(() => Object.defineProperty(navigator, 'userAgent', { value: 'TavroDesktop/1' }))
+  await body.click({ button: 'right', position: { x: 10, y: 10 } })
+  await expect(page.getByRole('menuitem', { name: 'Paste' })).toBeVisible()
 })
 
 test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({
