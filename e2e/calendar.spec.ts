@@ -67,8 +67,9 @@ test('a screen reader does not announce that the calendar was updated automatica
     await expect(status).toHaveText(/^\d/)
     await page.evaluate(() => window.dispatchEvent(new Event('focus')))
     await expect(status).toHaveAttribute('aria-live', 'off')
+    await expect(page.locator('.list-footer:visible > .status-line')).toHaveText(['', /^\d/])
     await page.getByRole('button', { name: 'Refresh calendar' }).click()
-    await expect(status).toHaveAttribute('aria-live', 'polite')
+    await expect(status).not.toHaveAttribute('aria-live')
   }
 })
 

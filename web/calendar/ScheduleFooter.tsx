@@ -2,6 +2,7 @@ import type { EventSummary } from '../../shared/calendar/calendar.ts'
 import { pluralize } from '../lib/pluralize.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
+import { StatusLine } from '../ui/StatusLine.tsx'
 import { LeftOutSeries } from './LeftOutSeries.tsx'
 import type { DayIndex } from './loading/day-index.ts'
 import type { LoadedEvents } from './loading/loaded-events.ts'
@@ -31,11 +32,11 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
   const tasks = taskCount > 0 ? ` · ${pluralize(taskCount, 'task')}` : ''
   return (
     <footer className="list-footer">
-      <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
+      <StatusLine isSilent={isSilent}>
         {loading ? 'Loading events...' : `${pluralize(eventCount, 'event')}${tasks}`}
         {countSuffix}
         {hasMore && ' · More events have not loaded yet'}
-      </span>
+      </StatusLine>
       {hasMore && !error && (
         <button type="button" className="link" onClick={events.loadMore}>
           Load more events

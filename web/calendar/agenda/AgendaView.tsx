@@ -4,6 +4,7 @@ import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
+import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
@@ -119,10 +120,10 @@ function Agenda({ positionKey }: { positionKey: string }) {
       </section>
       <BackToToday scroller={scroller} today={today} rows={rows.length} onBack={() => scroll.scrollTo(today)} />
       <footer className="list-footer">
-        <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
+        <StatusLine isSilent={isSilent}>
           {loading ? 'Loading agenda...' : countText(index.allEvents.length, index.allTasks.length)}
           {!loading && !events.isComplete && ' · More events have not loaded yet'}
-        </span>
+        </StatusLine>
         {!events.isComplete && !loading && !error && (
           <button type="button" className="link" onClick={events.loadMore}>
             Load more agenda events

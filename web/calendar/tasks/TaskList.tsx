@@ -6,6 +6,7 @@ import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Icon } from '../../ui/Icon.tsx'
+import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
@@ -76,10 +77,10 @@ function Tasks() {
         {visibleTasks.length === 0 && <p className="task-list-empty">{emptyText()}</p>}
       </div>
       <footer className="list-footer">
-        <span role="status" aria-live={isSilent ? 'off' : 'polite'}>
+        <StatusLine isSilent={isSilent}>
           {loading ? 'Loading tasks...' : `${pluralize(visibleTasks.length, 'task')} shown`}
           {hasMore && !loading && ' · More records have not loaded yet'}
-        </span>
+        </StatusLine>
         {hasMore && !error && (
           <button type="button" className="link" disabled={loading} onClick={events.loadMore}>
             Load more tasks
