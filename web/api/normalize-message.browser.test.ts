@@ -166,6 +166,12 @@ test('removes characters that make a name or an address look like another one', 
   expect([addresses.from, message.recipients]).toEqual([['moc.knab@evil.example'], [' Me <me@tavro.test>']])
 })
 
+test('a long text in many raised elements does not block the page', () => {
+  const start = performance.now()
+  expect(htmlToPlainText('<sup>'.repeat(400) + '1 '.repeat(250_000))).toMatch(/^1 1/)
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
 test('long lines that would block the page are cut or get line break opportunities', () => {
   const thai = 'สวัสดี'.repeat(500)
   const { subject, preview } = normalizeMessage({ ...summary, subject: 'x'.repeat(1e6), preview: thai }, folders)

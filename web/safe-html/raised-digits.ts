@@ -3,6 +3,8 @@ const LOWERED = characterMap('0123456789+-=()aehijklmnoprstuvx', '₀₁₂₃�
 /** "1st" and "5e" (French for "5th") mean the same without raised letters, and can be searched. */
 const RAISED_WORD = /\p{L}{2}|^[aeo]$/u
 const LOWERED_WORD = /\p{L}{2}/u
+/** Longer texts aren't exponents. In nested elements, they could block the page for seconds. */
+const MAX_LENGTH = 100
 
 /**
  * Replaces raised and lowered digits and variables with their Unicode characters. Otherwise, "10³" would become "103" as
@@ -13,9 +15,10 @@ export function replaceRaisedDigits(fragment: DocumentFragment): void {
     const { verticalAlign } = element.style
     const isRaised = element.localName === 'sup' || verticalAlign === 'super'
     const isLowered = element.localName === 'sub' || verticalAlign === 'sub'
-    if (!(isRaised || isLowered)) continue
+    const { textContent } = element
+    if (!(isRaised || isLowered) || textContent.length > MAX_LENGTH) continue
     const [replace, word] = isRaised ? [raisedText, RAISED_WORD] : [loweredText, LOWERED_WORD]
-    const content = element.textContent.replace(/\s/g, '')
+    const content = textContent.replace(/\s/g, '')
     if (word.test(content) || replace(content) === undefined) continue
     const texts = fragment.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
     while (texts.nextNode()) {

@@ -16,6 +16,7 @@ const ELEMENTS = '[style*="wingdings" i], [style*="symbol" i], [face*="wingdings
  * would be "5 mg". Longer texts are left alone: other programs show them as they are, whatever their font.
  */
 export function replaceSymbolFonts(fragment: DocumentFragment): void {
+  const fonts = new Map<Element, string>()
   for (const element of fragment.querySelectorAll(ELEMENTS)) {
     if (element.parentElement?.closest(ELEMENTS)) continue
     const texts = fragment.ownerDocument.createTreeWalker(element, NodeFilter.SHOW_TEXT)
@@ -23,7 +24,7 @@ export function replaceSymbolFonts(fragment: DocumentFragment): void {
       const text = texts.currentNode as Text
       const character = text.data.trim()
       if (character.length !== 1) continue
-      const symbol = FONTS.get(fontOf(text.parentElement))?.get(withoutOffset(character))
+      const symbol = FONTS.get(fontOf(text.parentElement, fonts))?.get(withoutOffset(character))
       if (symbol) text.data = text.data.replace(character, symbol)
     }
   }
@@ -33,10 +34,18 @@ function characterMap(pairs: string): Map<string, string> {
   return new Map(pairs.split(' ').map((pair) => [pair.charAt(0), pair.slice(1)]))
 }
 
-function fontOf(element: HTMLElement | null): string {
+/** Remembers the fonts, since looking for them again and again would take seconds in a deeply nested message. */
+function fontOf(element: HTMLElement | null, fonts: Map<Element, string>): string {
   if (!element) return ''
-  const fonts = element.style.fontFamily || element.getAttribute('face')
-  return fonts ? fonts.split(',')[0]!.replace(/["']/g, '').trim().toLowerCase() : fontOf(element.parentElement)
+  let font = fonts.get(element)
+  if (font === undefined) {
+    const families = element.style.fontFamily || element.getAttribute('face')
+    font = families
+      ? families.split(',')[0]!.replace(/["']/g, '').trim().toLowerCase()
+      : fontOf(element.parentElement, fonts)
+    fonts.set(element, font)
+  }
+  return font
 }
 
 /** Office programs also write these characters as U+F000 to U+F0FF. */
