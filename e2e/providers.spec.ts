@@ -164,7 +164,7 @@ test.describe('with other mail providers', () => {
       'mail.new.com · Connected',
     ])
 
-    // Whoever signs in again doesn't have to choose the provider, and presses Tab between address and password.
+    // People who sign in again don't have to choose the provider, and press Tab between address and password.
     await page.context().clearCookies()
     await page.goto(tavro.url)
     await page.getByLabel('Email address', { exact: true }).pressSequentially('ada@firm.com')

@@ -4,7 +4,7 @@
  */
 export function separateColumns(fragment: DocumentFragment): void {
   for (const element of fragment.querySelectorAll<HTMLElement>('[style*="float" i]')) {
-    // A single one is the large first letter of a text.
+    // A single character is the large first letter of a text.
     if (/left|right/.test(element.style.cssFloat) && element.textContent.length > 1) separate(element)
   }
   for (const container of fragment.querySelectorAll<HTMLElement>('[style*="flex" i], [style*="grid" i]'))

@@ -5,7 +5,7 @@ export const FORMULA_TAGS = (
   'math semantics mstyle mpadded mrow mi mn mo mtext mspace msup msub msubsup mover munder munderover mfrac msqrt ' +
   'mroot mtable mtr mtd'
 ).split(' ')
-/** They are always raised. */
+/** Characters that are always raised. */
 const MARKS = /^[′″‴∗°]+$/
 
 /** Converts formulas on web pages, such as ChatGPT, to text. Otherwise, "x²" would become "x2". */
