@@ -25,7 +25,8 @@ const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > t
  * in a spreadsheet from LibreOffice would become 25. Empty cells beside a message only center it.
  */
 const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td:not(:empty) + td:not(:empty)'
-const EXCEL_CELLS = 'td[style*="padding-right" i][style*="1px"]'
+/** As in tables from Excel, and in all tables that Outlook forwards, unless their padding is 0. */
+const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i]'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -40,7 +41,7 @@ export function buildMessageDocument(
   const scale = [0.9, 1, 1.15, 1.3].includes(textScale) ? textScale : 1
   const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
-  for (const cell of fragment.querySelectorAll<HTMLElement>(EXCEL_CELLS)) separateExcelColumn(cell)
+  for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
   for (const cell of fragment.querySelectorAll(COLUMNS)) cell.closest('table')!.dataset.tavroColumns = ''
@@ -98,9 +99,9 @@ function markNonContentImage(image: HTMLImageElement): void {
   if (pixel || isInvisible(image.style)) image.dataset.tavroNonContentImage = 'true'
 }
 
-/** Excel leaves only a pixel between the text and the border, which is removed. */
-function separateExcelColumn({ style }: HTMLElement): void {
-  if (style.paddingRight === '1px') style.paddingRight = style.paddingLeft = '0.35em'
+/** A pixel between the text and the border isn't enough once the border is removed. */
+function widenPadding({ style }: HTMLElement): void {
+  if (['1px', '0.75pt'].includes(style.paddingRight)) style.paddingRight = style.paddingLeft = '0.35em'
 }
 
 function checkAttributes(element: Element): void {
