@@ -55,6 +55,11 @@ test.each([
     '<table><tr><td></td><td>Hi</td><td></td></tr></table>',
     '<table><tbody><tr><td></td><td>Hi</td><td></td></tr></tbody></table>',
   ],
+  [
+    'the distance between the parts of a picture',
+    '<table><tr><td><img src="cid:a"></td><td><img src="cid:b"></td><td><a><img src="cid:c"></a></td></tr></table>',
+    '<table><tbody><tr><td></td><td></td><td><a></a></td></tr></tbody></table>',
+  ],
   ['duplicate ids', '<i id="a">1</i><i id="a">2</i>', '<i id="a">1</i><i>2</i>'],
   [
     'list attributes elsewhere',

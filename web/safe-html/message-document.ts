@@ -22,9 +22,12 @@ const ID = /^[\p{L}\p{Nd}_:.~-]{1,256}$/u
 const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > th, table[border]:not([border="0"])'
 /**
  * Tables have a distance between their columns unless it is removed, as newsletters do. Without it, the numbers 2 and 5
- * in a spreadsheet from LibreOffice would become 25. Empty cells beside a message only center it.
+ * in a spreadsheet from LibreOffice would become 25. Empty cells beside a message only center it, and images
+ * beside each other are often parts of one picture.
  */
-const COLUMNS = 'table:not([cellpadding="0"]) > tbody > tr > td:not(:empty) + td:not(:empty)'
+const COLUMNS =
+  'table:not([cellpadding="0"]) > tbody > tr > td:not(:empty) + ' +
+  'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
 /** As in tables from Excel, and in all tables that Outlook forwards, unless their padding is 0. */
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i]'
 
