@@ -86,7 +86,8 @@ test('reports the rejected files and saves the others', async ({ page, tavro, ma
   await expect(dialog.getByRole('alert')).toHaveText('This file exceeds the 1000 B server limit.')
   await loseResponse(page, 'file-action')
   await dialog.getByRole('button', { name: 'Upload files' }).click()
-  await dialog.getByRole('button', { name: 'Retry and continue' }).click()
+  // A click would be followed by the one on "Resume uploads" so soon that they are taken for a double click.
+  await dialog.getByRole('button', { name: 'Retry and continue' }).press('Enter', HUMAN_PRESS)
   await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
   await expect(dialog.getByRole('alert')).toContainText(['An item with this name already exists here.', 'exceeds'])
   await expect(dialog.getByRole('button', { name: 'Resume uploads' })).toBeFocused()
