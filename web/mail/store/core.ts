@@ -44,6 +44,8 @@ export interface MailState extends ScreenState {
   pendingChanges: readonly PendingChange[]
   /** The selected message with its body. */
   opened?: MailMessage
+  /** The id of the message that the user has last replied to or forwarded. */
+  respondedTo?: string
   /** Incremented to load the message again. */
   detailReloads: number
   preferenceChanges: number

@@ -816,6 +816,16 @@ test('a message marked as unread stays unread when a new one of its conversation
   expect(read()).toEqual(['m10', 'm9'])
 })
 
+test('a message that is shown without being opened is marked as read when the user replies', async () => {
+  const { clock, mail, loaded, read } = await openWhileLoading()
+  loaded.resolve()
+  await clock.advance(10_000)
+  expect([mail().message?.id, read()]).toEqual(['m9', []])
+  mail().respond('reply')
+  await clock.advance(0)
+  expect(read()).toEqual(['m9', 'm3'])
+})
+
 test('opening a message that has been read leaves the others of its conversation unread', async () => {
   const { server, clock, mail, loaded, read } = await openWhileLoading()
   server.change((messages) => messages.map((one) => (one.id === 'm9' ? { ...one, unread: false } : one)))

@@ -16,13 +16,13 @@ export function markOpenedRead(core: StoreCore): void {
   core.effect(
     () => {
       const { opened, state } = core
-      const { mailOpen, mailboxes, grouped } = state
-      const open = [core.isShown, mailOpen, opened?.id, opened?.unread, grouped, state.preferenceChanges]
+      const { mailboxes, grouped } = state
+      const open = [isOpenedByUser(core), opened?.id, opened?.unread, grouped, state.preferenceChanges]
       const isComplete = !rowOf(core, opened)?.threadPending
       return [...open, core.list.state.outdated, isComplete, mailboxes, organizationEnabled(core)]
     },
     () => {
-      const open = core.isShown && core.state.mailOpen ? core.opened : undefined
+      const open = isOpenedByUser(core) ? core.opened : undefined
       if (open?.unread && open.id === read) marked.add(open.id)
       read = open?.unread ? undefined : open?.id
       // If only other messages of the conversation are unread, the user wants to read them later.
@@ -44,6 +44,11 @@ export function markOpenedRead(core: StoreCore): void {
       })
     },
   )
+}
+
+/** The first message of a list is shown without being opened, and people reply to it there. */
+function isOpenedByUser({ isShown, opened, state }: StoreCore): boolean {
+  return isShown && (state.mailOpen || opened?.id === state.respondedTo)
 }
 
 function rowOf({ rows }: StoreCore, message?: MailMessage): MailMessage | undefined {

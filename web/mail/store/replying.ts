@@ -80,6 +80,7 @@ export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickRepl
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
   if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.isBusy) return
   core.workspace.commands.state.reply?.({ mode, message, quick })
+  core.set({ respondedTo: message.id })
 }
 
 /** Opens the selected draft. */
