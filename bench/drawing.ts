@@ -32,9 +32,9 @@ export async function drawing(): Promise<Measurement[]> {
   await close()
   const unit = 'relative to the same page without gradients and filters'
   return [
-    { name: `drawing the Inbox, ${unit}`, ratio: inbox, limit: 3.5 },
-    { name: `drawing a week of the calendar, ${unit}`, ratio: week, limit: 4.5 },
-    { name: `drawing the sign-in form, ${unit}`, ratio: signingIn, limit: 6.5 },
+    { name: `drawing the Inbox, ${unit}`, ratio: inbox, limit: 2.5 },
+    { name: `drawing a week of the calendar, ${unit}`, ratio: week, limit: 2.7 },
+    { name: `drawing the sign-in form, ${unit}`, ratio: signingIn, limit: 4 },
   ]
 }
 

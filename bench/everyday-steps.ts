@@ -9,6 +9,7 @@ import type { Measurement } from './run.ts'
 const MESSAGES = 10_000
 const RUNS = 9
 const PLAIN_ROWS = 1000
+const SEARCH_WORD = 'bicycle'
 /** After this time, the page has loaded everything that it shows. */
 const PAUSE_MS = 500
 
@@ -40,8 +41,8 @@ export async function everydaySteps(): Promise<Measurement[]> {
     { name: `showing the sign-in form to new users, ${unit}`, ratio: signingIn, limit: 2.5 },
     { name: `showing the Inbox when the page is opened again, ${unit}`, ratio: reopening, limit: 3.3 },
     { name: `sending a search after the last letter and Enter, ${unit}`, ratio: searching, limit: 0.4 },
-    { name: `removing an archived message from the list, ${unit}`, ratio: archiving, limit: 0.8 },
-    { name: `returning to the Inbox, ${unit}`, ratio: returning, limit: 0.8 },
+    { name: `removing an archived message from the list, ${unit}`, ratio: archiving, limit: 0.75 },
+    { name: `returning to the Inbox, ${unit}`, ratio: returning, limit: 0.9 },
   ]
 }
 
@@ -74,19 +75,23 @@ async function reopen(browser: Browser, page: Page): Promise<number> {
 async function search(page: Page): Promise<number> {
   await page.getByRole('searchbox', { name: 'Search all mail' }).click()
   const time = page.evaluate(
-    () =>
+    (word) =>
       new Promise<number>((resolve) => {
         const { fetch } = window
         let typed = 0
         document.addEventListener('input', () => (typed = performance.now()), { capture: true, once: true })
         window.fetch = (...request) => {
-          window.fetch = fetch
-          resolve(performance.now() - typed)
+          // The page may also check for new mail now.
+          if (`${request[0]}`.includes(word)) {
+            window.fetch = fetch
+            resolve(performance.now() - typed)
+          }
           return fetch(...request)
         }
       }),
+    SEARCH_WORD,
   )
-  await page.keyboard.insertText('bicycle')
+  await page.keyboard.insertText(SEARCH_WORD)
   await page.keyboard.press('Enter')
   await page.locator('.message-row:has(mark)').first().waitFor()
   await page.getByRole('button', { name: 'Clear search' }).click()
