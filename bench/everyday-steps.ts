@@ -74,29 +74,24 @@ async function reopen(browser: Browser, page: Page): Promise<number> {
 /** Returns the time until the search is sent, since the mail server determines the rest. */
 async function search(page: Page): Promise<number> {
   await page.getByRole('searchbox', { name: 'Search all mail' }).click()
-  const time = page.evaluate(
-    (word) =>
-      new Promise<number>((resolve) => {
-        const { fetch } = window
-        let typed = 0
-        document.addEventListener('input', () => (typed = performance.now()), { capture: true, once: true })
-        window.fetch = (...request) => {
-          // The page may also check for new mail now.
-          if (`${request[0]}`.includes(word)) {
-            window.fetch = fetch
-            resolve(performance.now() - typed)
-          }
-          return fetch(...request)
-        }
-      }),
-    SEARCH_WORD,
-  )
+  await page.evaluate((word) => {
+    const { fetch } = window
+    document.addEventListener('input', () => performance.mark('typed'), { capture: true, once: true })
+    window.fetch = (...request) => {
+      // The page may also check for new mail now.
+      if (`${request[0]}`.includes(word)) {
+        performance.measure('search', 'typed')
+        window.fetch = fetch
+      }
+      return fetch(...request)
+    }
+  }, SEARCH_WORD)
   await page.keyboard.insertText(SEARCH_WORD)
   await page.keyboard.press('Enter')
   await page.locator('.message-row:has(mark)').first().waitFor()
   await page.getByRole('button', { name: 'Clear search' }).click()
   await page.waitForTimeout(PAUSE_MS)
-  return time
+  return page.evaluate(() => performance.getEntriesByName('search').at(-1)!.duration)
 }
 
 async function archive(browser: Browser, page: Page): Promise<number> {
