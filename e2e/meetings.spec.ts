@@ -52,12 +52,16 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   }
   const card = page.getByRole('article', { name: /: Walk around the pond$/ })
   const clickInCard = (name: string) => card.getByRole('button', { name }).click()
+  mail.deliver('mira@tavro.test', invitationMessage('Come for a walk', 'REQUEST', '100000', 0))
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
 
-  await receive('Come for a walk', 'REQUEST', '100000', 0)
+  // The first message is shown without being opened, so it stays unread until the user responds.
+  const firstRow = page.locator('.message-row').first()
+  await expect(firstRow).toHaveClass(/unread/)
   await clickInCard('Accept')
   await expect(card.getByText('Accepted. Your calendar server will notify the organizer.')).toBeVisible()
+  await expect(firstRow).not.toHaveClass(/unread/)
   await expect(card.getByRole('button', { name: 'Accept' })).toBeDisabled()
   expect(sent()).toMatchObject([{ to: ['beatrix@fernhill.example'] }])
   expect(String(sent()[0]!.source)).toMatch(/METHOD:REPLY.*PARTSTAT=ACCEPTED/s)

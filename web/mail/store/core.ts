@@ -44,7 +44,7 @@ export interface MailState extends ScreenState {
   pendingChanges: readonly PendingChange[]
   /** The selected message with its body. */
   opened?: MailMessage
-  /** The id of the message that the user has last replied to or forwarded. */
+  /** The id of the message that the user has last replied to or forwarded, or whose invitation they have answered. */
   respondedTo?: string
   /** Incremented to load the message again. */
   detailReloads: number

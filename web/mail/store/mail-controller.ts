@@ -245,6 +245,8 @@ interface WritingFields {
   composeEmailLink(fields: MailtoFields): void
   /** Replies to the open message, or forwards it. */
   respond(mode: ReplyMode, quick?: QuickReply): void
+  /** Called when the user answers the invitation in the open message. */
+  noteResponse(): void
   /** Opens the selected draft. */
   editDraft(): void
 }

@@ -202,6 +202,7 @@ function commandsOf(core: StoreCore) {
     setReplyOpen: (replyOpen) => core.set({ replyOpen }),
     composeEmailLink: (fields) => replying.composeEmailLink(core, fields),
     respond: (mode, quick) => replying.respond(core, mode, quick),
+    noteResponse: () => core.set({ respondedTo: core.opened?.id }),
     editDraft: () => replying.editDraft(core),
 
     saveSearch: (name, query, criteria) => layout.saveSearch(core, name, query, criteria),

@@ -39,7 +39,14 @@ interface MeetingsProps extends Pick<MeetingContextValue, 'messageId' | 'sender'
 function Meetings({ messageId, sender, meetings, calendar, mailAccountId }: MeetingsProps) {
   const [account, setAccount] = useState(() => initialAccount(calendar, mailAccountId)?.id ?? '')
   const [changes, setChanges] = useState(0)
-  const onBusy = useCallback((busy: boolean) => setChanges((running) => running + (busy ? 1 : -1)), [])
+  const noteResponse = useMail((mail) => mail.noteResponse)
+  const onBusy = useCallback(
+    (busy: boolean) => {
+      setChanges((running) => running + (busy ? 1 : -1))
+      if (busy) noteResponse()
+    },
+    [noteResponse],
+  )
   const context = useMemo(
     () => ({ messageId, sender, meetings, calendar, account, onBusy }),
     [messageId, sender, meetings, calendar, account, onBusy],
