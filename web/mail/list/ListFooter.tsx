@@ -27,8 +27,11 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
       </footer>
     )
   }
+  // An open message stays in the list, but under "Unread" it no longer counts.
   const count =
-    typeof total === 'number' ? `${rows.toLocaleString()} of ${total.toLocaleString()}` : rows.toLocaleString()
+    typeof total === 'number'
+      ? `${Math.min(rows, total).toLocaleString()} of ${total.toLocaleString()}`
+      : rows.toLocaleString()
   return (
     <footer className={CLASS.listFooter}>
       <Icon name="mail" />
