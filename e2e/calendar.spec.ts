@@ -253,7 +253,7 @@ test('the focus moves to the next event after one was deleted', async ({ page })
   for (const title of ['First', 'Second']) {
     await page.getByRole('button', { name: 'New Event' }).click()
     await dialog.getByLabel('Event title').fill(title)
-    await page.keyboard.press('Enter')
+    await page.keyboard.press('Enter', HUMAN_PRESS)
     await expect(dialog).toBeHidden()
   }
   const row = (title: string) => page.locator('.month-layout .event-row', { hasText: title })
