@@ -15,6 +15,7 @@ test.each([
 
 test.each([
   ['to the next day', 'floating', '2024-05-06T10:07', 'PT1H', 'move', 1, 0, '05-07T10:07', '05-07T11:07'],
+  ['by a shaky hand', 'floating', '2024-05-06T08:50', 'PT45M', 'move', 1, -4, '05-07T08:50', '05-07T09:35'],
   ['by minutes', 'floating', '2024-05-06T10:07', 'PT1H', 'move', 0, 20, '05-06T10:30', '05-06T11:30'],
   ['past midnight', 'Europe/Berlin', '2024-05-06T23:50', 'PT30M', 'move', 0, 20, '05-07T00:15', '05-07T00:45'],
   ['in another time zone', 'America/New_York', '2024-05-06T10:00', 'PT1H', 'move', 0, 15, '05-06T16:15', '05-06T17:15'],

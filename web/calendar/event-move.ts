@@ -49,7 +49,9 @@ export function computeEventMove(
 ): EventMoveDraft | undefined {
   const timing = eventTiming(event, zone)
   if (!timing || timing.allDay) return undefined
-  const { start, end } = kind === 'move' ? moveTimes(timing, zone, days, minutes) : resizeTimes(timing, minutes)
+  // A drag to another day is never quite level, which must not round the time of a lesson from 8:50 to 8:45.
+  const offset = Math.abs(minutes) < QUARTER_HOUR / 2 ? 0 : minutes
+  const { start, end } = kind === 'move' ? moveTimes(timing, zone, days, offset) : resizeTimes(timing, offset)
   return { kind, original: event, start: isoDateTime(start), end: isoDateTime(end), zone }
 }
 
