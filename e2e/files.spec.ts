@@ -426,6 +426,15 @@ test('files and folders can be dropped on the list', async ({ page, tavro, mail,
   ])
 })
 
+test('a tablet shows the names of files next to the details', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 1024, height: 768 })
+  await openFiles(page, tavro)
+  await row(page, 'Books to read.txt').click()
+  await expect(button(page, 'Download file')).toBeVisible()
+  const name = page.locator('.file-row').getByText('Books to read.txt')
+  expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
+})
+
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 }, hasTouch: true })
 
