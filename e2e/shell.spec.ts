@@ -30,6 +30,25 @@ test('the navigation drawer keeps the focus, and returns it without closing the 
   await expect(heading).toBeVisible()
 })
 
+test('the navigation starts at the top in each section, so that the Inbox is visible', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const click = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
+  const inbox = page.getByRole('button', { name: /^Inbox/ }).first()
+  for (const isDrawer of [false, true]) {
+    await page.setViewportSize({ width: isDrawer ? 700 : 1100, height: 420 })
+    await click('Contacts')
+    if (isDrawer) await click('Show contacts navigation')
+    await page.getByText('Manage address books').hover()
+    await page.mouse.wheel(0, 900)
+    await expect(page.getByText('All contacts').first()).not.toBeInViewport()
+    if (isDrawer) await click('Close navigation')
+    await click('Mail')
+    if (isDrawer) await click('Show mailbox navigation')
+    await expect(inbox).toBeInViewport()
+  }
+})
+
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 } })
 

@@ -51,6 +51,7 @@ export function WorkbenchShell({ children, onAccount, onSearch, hasPendingNotifi
   const isNarrow = useNarrow()
   const { open, show, close, closeButton, openButton } = useDrawer(isNarrow, section, hasPendingNotification)
   const { slots, slotRefs } = useSlots(isNarrow, close)
+  useScrollToTop(slots.navigation, section, open || !isNarrow)
   const backgroundHandlers = useBackgroundClick(BACKGROUND_CLASSES)
   const navigation = useRef<HTMLElement>(null)
   const sectionName = section === 'mail' ? 'mailbox' : section
@@ -180,6 +181,17 @@ function useDrawer(isNarrow: boolean, section: string, hasPendingNotification: b
   const close = useCallback(() => setOpen(false), [])
   useCloseLayerOnBack(isOpen && isNarrow, close)
   return { open: isOpen && isNarrow, show, close, closeButton, openButton }
+}
+
+/** Starts at the top after a change of the section. All sections share the element, so the Inbox could be hidden. */
+function useScrollToTop(element: Element | null, section: string, isVisible: boolean): void {
+  const shownSection = useRef(section)
+  useLayoutEffect(() => {
+    // Elements that are hidden can't be scrolled.
+    if (!element || !isVisible || shownSection.current === section) return
+    shownSection.current = section
+    element.scrollTop = 0
+  }, [element, section, isVisible])
 }
 
 /**
