@@ -1,12 +1,12 @@
-import { type ChangeEvent, type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
+import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
 
-type DateInputProps = ComponentProps<'input'> & {
+type DateInputProps = Omit<ComponentProps<'input'>, 'onChange'> & {
   type: 'date' | 'datetime-local'
   value: string
   /** Whether the user can remove the date. */
   isOptional?: boolean
   /** Called with complete dates, and with an empty one if it is optional. */
-  onChange(event: ChangeEvent<HTMLInputElement>): void
+  onChange(event: { target: HTMLInputElement }): void
 }
 
 /**
@@ -22,6 +22,12 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
     const isShown = current && [current.value, `${current.value}:00`].includes(value)
     if (current && !isShown) current.value = value
   }
+  /** People type "27" for 2027, but browsers take that for a year of the first century. */
+  const completeYear = (field: HTMLInputElement) => {
+    if (!/^00[1-9]/.test(field.value)) return
+    field.value = field.value.replace('00', '20')
+    onChange({ target: field })
+  }
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new type changes the value
   useLayoutEffect(showValue, [type, value])
   return (
@@ -32,7 +38,11 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
       defaultValue={firstValue}
       data-empty={value === '' || undefined}
       onChange={(event) => (isOptional || event.target.value !== '') && onChange(event)}
-      onBlur={showValue}
+      onKeyDown={({ key, currentTarget }) => key === 'Enter' && completeYear(currentTarget)}
+      onBlur={({ currentTarget }) => {
+        completeYear(currentTarget)
+        showValue()
+      }}
     />
   )
 }

@@ -11,7 +11,8 @@ interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   onChange(value: string): void
 }
 
-const EARLIEST = '0001-01-01T00:00:00'
+/** Earlier years are typing errors, such as 207 for 2027, after which nobody would find the entry. */
+const EARLIEST = '1000-01-01T00:00:00'
 const LATEST = '9998-12-31T23:59:59'
 
 /** An input for a date, with a time unless `allDay` is set. Clearing it has no effect. */
