@@ -129,6 +129,7 @@ test('the context menu forwards an event and changes the reminders of one occurr
   await page.getByRole('menuitem', { name: 'Forward by email' }).click()
   await dialog.getByRole('button', { name: 'Continue to draft' }).click()
   await expect(dialog.getByLabel('Subject')).toHaveValue('Fwd: Walk')
+  await expect(dialog.getByLabel('Message body')).toHaveValue(/ · \d+:\d+.* \(.+\)\n/)
   await expect(dialog.getByText('Walk.ics')).toBeVisible()
 })
 

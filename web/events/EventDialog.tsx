@@ -165,7 +165,7 @@ export function EventDialog(props: EventDialogProps) {
           busy={forward.busy}
           error={forward.error}
           onCancel={() => setForwarding(false)}
-          onForward={(scope) => forward.start(displayedEvent.title, startText(displayedEvent, zone), scope)}
+          onForward={(scope) => forward.start(displayedEvent, scope)}
         />
       )}
       {isConfirmingRemoval && (
@@ -250,17 +250,21 @@ function DetailButtons(props: DetailButtonsProps) {
 }
 
 /** Opens the composer with the event as an attached calendar file. */
-function useForwarding({ source, account, event, onClose }: EventDialogProps) {
+function useForwarding({ source, account, event, zone, onClose }: EventDialogProps) {
   const composeWithFile = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
   const uploads = useWritingOptions()?.uploadsEnabled === true
   const { busy, error, run } = useTask()
   const { id, uid, recurrenceId } = event
-  const start = (title: string, startText: string, scope: EventScope) =>
+  const start = (displayedEvent: EventSummary, scope: EventScope) =>
     run(async (signal) => {
       const options = { format: 'ics', id, uid, recurrenceId, scope } as const
       const { text, filename, type } = await source.export(account, options, signal)
       signal.throwIfAborted()
-      const lines = [title, startText, '', 'The appointment is attached as a calendar file.']
+      const { title, timeZone, showWithoutTime } = displayedEvent
+      // The recipients may be in another time zone.
+      const zoneNote = timeZone && !showWithoutTime ? ` (${zone})` : ''
+      const time = startText(displayedEvent, zone) + zoneNote
+      const lines = [title, time, '', 'The appointment is attached as a calendar file.']
       const file = new File([text], filename, { type })
       if (await composeWithFile?.(file, `Fwd: ${title}`, lines.join('\n'))) onClose()
     }, 'This appointment could not be prepared.')
