@@ -40,6 +40,19 @@ test('two mailboxes stay signed in after switching, a reload and an outdated add
   await expect(accountButton(page)).toContainText('mira@tavro.test')
 })
 
+test('each tab keeps its mailbox after a reload', async ({ page, context, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  const otherTab = await context.newPage()
+  await otherTab.goto(tavro.url)
+  await accountButton(otherTab).click()
+  await mailbox(otherTab, 'mira@tavro.test').click()
+  await expect(accountButton(otherTab)).toContainText('mira@tavro.test')
+  await page.reload()
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
+})
+
 test('a list that was requested before signing out does not bring the mailbox back', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')

@@ -5,7 +5,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { clearPrefetched } from '../api/prefetch.ts'
 import { ApiError, apiGetJson, apiPostJson } from '../api/request.ts'
 import { forgetInTabDrafts } from '../compose/in-tab-drafts.ts'
-import { readStored, writeStored } from '../lib/browser-storage.ts'
+import { readInTab, writeInTab } from '../lib/browser-storage.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { isSecurePage, removeUrlParameter, urlParameter } from '../lib/page-url.ts'
@@ -80,7 +80,7 @@ export class Connections extends Store<ConnectionState> {
   #openFirstLater: (() => Promise<void>) | undefined
 
   constructor() {
-    super(initialState(readStartupMailbox(), readPendingSignOuts(), readStored(ALL_INBOXES_KEY) === 'true'))
+    super(initialState(readStartupMailbox(), readPendingSignOuts(), readInTab(ALL_INBOXES_KEY) === 'true'))
   }
 
   /**
@@ -349,7 +349,7 @@ export class Connections extends Store<ConnectionState> {
   override set(change: Partial<ConnectionState>): void {
     const { allInboxes } = this.state
     if (change.allInboxes !== undefined && change.allInboxes !== allInboxes)
-      writeStored(ALL_INBOXES_KEY, String(change.allInboxes))
+      writeInTab(ALL_INBOXES_KEY, String(change.allInboxes))
     super.set(change)
   }
 
@@ -386,7 +386,7 @@ export class Connections extends Store<ConnectionState> {
     this.#openFirstLater = undefined
     const urlConnectionId = urlParameter('connectionId')
     const startup = urlConnectionId === null ? this.state.startupMailbox : null
-    const preferredId = urlConnectionId ?? startup?.connectionId ?? readStored(LAST_CONNECTION_KEY)
+    const preferredId = urlConnectionId ?? startup?.connectionId ?? readInTab(LAST_CONNECTION_KEY)
     const isRequested = urlConnectionId !== null || startup !== null
     let openedSession: PublicSession | null = null
     // If the user signs in to another mailbox in the meantime, that one stays open.
@@ -443,7 +443,7 @@ export class Connections extends Store<ConnectionState> {
     this.set(withOpenedSession(this.state, session, account))
     this.#saveAccount()
     removeUrlParameter('connectionId')
-    writeStored(LAST_CONNECTION_KEY, session.connectionId)
+    writeInTab(LAST_CONNECTION_KEY, session.connectionId)
     const { startupMailbox } = this.state
     const { connectionId } = session
     // The startup mailbox now has another connection, because the user signed in to it again.

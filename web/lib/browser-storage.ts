@@ -32,6 +32,25 @@ export function writeStored(key: string, value: string | null): boolean {
   }
 }
 
+/** Returns the text that was last stored with `writeInTab`: in this tab, or in another one if this tab is new. */
+export function readInTab(key: string): string | null {
+  try {
+    return sessionStorage.getItem(key) ?? readStored(key)
+  } catch {
+    return null
+  }
+}
+
+/** Stores a text for reloads of this tab, and for new tabs. */
+export function writeInTab(key: string, value: string): void {
+  try {
+    sessionStorage.setItem(key, value)
+  } catch {
+    // Without storage, a reload opens the first mailbox.
+  }
+  writeStored(key, value)
+}
+
 function readJson(key: string): unknown {
   try {
     return JSON.parse(readStored(key) ?? 'null')
