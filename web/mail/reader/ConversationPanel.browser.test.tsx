@@ -23,6 +23,26 @@ test('a reply that arrived after the conversation was loaded is shown', async ()
   await expect.element(screen.getByRole('button', { name: '2 messages in this conversation' })).toBeInTheDocument()
 })
 
+test('a reply is shown in the folder for sent mail after it was sent', async () => {
+  let isDraft = true
+  const conversation = async () => {
+    const items = [testMessage({ id: 'reply', isDraft, folder: isDraft ? 'Drafts' : 'Sent' }), testMessage()]
+    return { items, total: 2, state: 's', nextPosition: null }
+  }
+  const workspace = testWorkspace({ conversation })
+  const panel = (mailState: string) => {
+    const message = testMessage({ threadSize: 2 })
+    const mail = { messageFolderName: ({ folder }: MailMessage) => folder, message, rows: [message], mailState }
+    return withMail(mail, <ConversationPanel />, workspace)
+  }
+  const screen = await render(panel('writing'))
+  await screen.getByRole('button', { name: '2 messages in this conversation' }).click()
+  await expect.element(screen.getByText('Drafts')).toBeVisible()
+  isDraft = false
+  await screen.rerender(panel('sent'))
+  await expect.element(screen.getByText('Sent')).toBeVisible()
+})
+
 test('the list stays open for messages of the same conversation, and is closed for another one', async () => {
   const items = ['m1', 'm2'].map((id) => testMessage({ id }))
   const loadConversation = vi.fn(async () => ({ items, total: 2, state: 's', nextPosition: null }))

@@ -25,11 +25,14 @@ export function ConversationPanel() {
 function Conversation({ id }: { id: string }) {
   const { page, busy, error, reload, loadOlder } = useConversation(id)
   const row = useMail((mail) => mail.rows.find(({ threadId }) => threadId === id))
-  // Reload the conversation when new messages arrive.
+  // Reload the conversation when new messages arrive, and when a draft may have been replaced or sent.
   const size = row?.threadSize ?? 0
-  const reloadIfIncomplete = useEffectEvent(() => page && size > page.total && reload())
+  const mailState = useMail((mail) => mail.mailState)
+  const reloadIfOutdated = useEffectEvent(() => {
+    if (page && (size > page.total || page.items.some(({ isDraft }) => isDraft))) reload()
+  })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
-  useEffect(() => void reloadIfIncomplete(), [size, page?.total])
+  useEffect(() => reloadIfOutdated(), [size, page?.total, mailState])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.selectedMessage?.id)
   // The list shows which messages were unread when it was loaded. Those that were opened since then are shown as they

@@ -106,6 +106,8 @@ interface ListFields {
   /** The rows belong to the previous list, until the new one has loaded. */
   outdated: boolean
   error: string
+  /** Changes whenever mail may have changed on the server. */
+  mailState?: string | undefined
   /** The global search field, set by the shell. */
   searchInput: RefObject<HTMLInputElement | null>
   changeFolder(folderId: string): void

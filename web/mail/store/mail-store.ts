@@ -293,6 +293,7 @@ function listFields({ list, rows, state }: StoreCore) {
     loadingMore,
     outdated,
     error: state.folderError || error,
+    mailState: lastPage?.state,
     sourceErrors: lastPage?.sourceErrors ?? NONE,
   }
 }
