@@ -48,6 +48,14 @@ test('a double click on "Formatting" does not switch it off again', async ({ pag
   await expect(button(page, 'Keep formatting')).toBeVisible()
 })
 
+test('a message can be written after a click beside "Formatting", right above the text', async ({ page }) => {
+  await button(page, 'Compose new message').click()
+  const { x, y } = (await button(page, 'Formatting').boundingBox())!
+  await page.mouse.click(x - 200, y + 5)
+  await page.keyboard.type('Water')
+  await expect(page.getByLabel('Message body')).toHaveValue('Water')
+})
+
 test('what is typed after Tab stays in the message', async ({ page }) => {
   const typeAmount = async () => {
     await page.keyboard.type('Oars:')
