@@ -51,14 +51,14 @@ describe('moving', () => {
 })
 
 test('each new keyword on a message becomes one tag', () => {
-  const { keyword } = createTagDefinition('Später lesen', '#000000')
+  const { keyword } = createTagDefinition('Später schließen', '#000000')
   expect(mergeTagKeywords(tags(FOLLOW_UP), []).map(({ name }) => name)).toEqual(['Follow up'])
   const merged = mergeTagKeywords(tags('a'), ['a', 'invoices', '$seen', 'invoices', FOLLOW_UP, keyword])
   expect(merged.map(({ name, color }) => [name, color])).toEqual([
     ['a', '#94a3b8'],
     ['invoices', '#4ade80'],
     ['Follow up', '#fb923c'],
-    ['Spater lesen', '#94a3b8'],
+    ['Spater schliessen', '#94a3b8'],
   ])
 })
 

@@ -1,4 +1,5 @@
 import { isNonEmptyLine, isObject } from '../../../shared/lib/json.ts'
+import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import { isProgramKeyword, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
@@ -158,15 +159,11 @@ export function findTagByName(tags: readonly TagDefinition[], name: string): Tag
 }
 
 /**
- * Other devices derive the name from the keyword, so "ü" becomes "u" and not a hyphen. Hyphens at the start and end are
- * kept here, so that "C#" is not mistaken for "C".
+ * Other devices derive the name from the keyword, so "ü" becomes "u", and "ß" "ss", instead of a hyphen. Hyphens at the
+ * start and end are kept here, so that "C#" is not mistaken for "C".
  */
 function slugOf(name: string): string {
-  return name
-    .normalize('NFKD')
-    .replace(/\p{M}/gu, '')
-    .toLowerCase()
-    .replace(/[^\w-]+/g, '-')
+  return toSearchForm(name).replace(/[^\w-]+/g, '-')
 }
 
 export function createTagDefinition(name: string, color: string): TagDefinition {
