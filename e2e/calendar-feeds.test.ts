@@ -46,7 +46,13 @@ test('refreshes a subscribed calendar when it is due, and keeps the last valid e
   expect(calendarFeedsAvailable).toBe(true)
   const accountId = primaryCalendarAccountId!
   const act = (action: FeedAction) => client.post<FeedSubscriptionList>('api/calendar-feeds', { accountId, action })
-  const feed = { name: ' Tides ', url: 'webcal://tides.example/a', color: '#00AAFF', visible: true, refreshMinutes: 60 }
+  const feed = {
+    name: ' Tides ',
+    url: 'webcal://tides.example/a ',
+    color: '#00AAFF',
+    visible: true,
+    refreshMinutes: 60,
+  }
   const save: FeedAction = { kind: 'save', id: crypto.randomUUID(), expectedRevision: null, feed }
   const { items } = (await act(save)).body
   expect(items).toMatchObject([{ name: 'Tides', url: 'https://tides.example/a', color: '#00aaff' }])

@@ -233,7 +233,7 @@ export class FeedStore implements ScopeStore {
 function normalizeFields(feed: unknown): FeedFields {
   if (!isFeed(feed)) throw invalid('Choose a name, color and refresh interval between 15 minutes and seven days.')
   const { name, url, color, visible, refreshMinutes } = feed
-  return { name: name.trim(), url: calendarFeedUrl(url), color: color.toLowerCase(), visible, refreshMinutes }
+  return { name: name.trim(), url: calendarFeedUrl(url.trim()), color: color.toLowerCase(), visible, refreshMinutes }
 }
 
 const invalid = (message: string) => new Failure(400, 'INVALID_FEED', message)
