@@ -44,8 +44,9 @@ export function applyChangeResult(
   const leaves = [row ?? item, item].some((before) => leavesList(before, changed, belongs))
   if (belongs(changed)) {
     if (index >= 0) list.set({ rows: rows.with(index, changed) })
-    // Search results keep moved messages. At IMAP providers, these are listed again with new ids.
-    else if (undone && !kept && belongs(before)) core.checkMail()
+    // Search results keep moved messages, and a repeated undo may already have succeeded. At IMAP providers, such
+    // messages are listed with new ids.
+    else if (undone && !kept && (result.unchanged || belongs(before))) core.checkMail()
     else if (kept || undone?.view === viewKey(state)) addRow(core, changed, (kept ?? undone)?.index)
     if (kept) core.set({ kept: null })
   } else if (row && state.selected === id && (automatic || !leaves)) {

@@ -130,9 +130,11 @@ async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
     const results = await Promise.all(
       changes.map(async (undone) => {
         const [outcome] = await changeMessages(core, [undone.item], () => undone.inverse, { undone })
-        return { undone, error: outcome?.error }
+        return { undone, ...outcome }
       }),
     )
+    // An earlier attempt has succeeded, but its response never arrived. Also load what it has restored further down.
+    if (results.some(({ result }) => result?.unchanged)) core.list.sync()
     const failed = results.filter(({ error }) => error)
     const { anchor } = notices.state
     if (failed.length === 0) return notices.notify('Undone.', anchor)

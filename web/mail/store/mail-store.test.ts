@@ -493,6 +493,35 @@ test('undo does not list a search result twice that has a new id since it was mo
   expect(ids()).toEqual(['moved', 'm2'])
 })
 
+test.each([
+  ['keeps its id', 'm90', 'm90'],
+  ['has a new id, as at IMAP providers', 'm2', 'moved'],
+])('undo lists a message once if the first response was lost and it %s', async (_, id, newId) => {
+  const server = new TestServer(100)
+  const source = server.source()
+  const { membership } = source
+  server.source = () => source
+  const { clock, mail, ids, loadAll, notices, undo } = await openMailbox(server)
+  await loadAll()
+  const idsAfterUndo = ids().map((one) => (one === id ? newId : one))
+  await mail().moveToRole('archive', id)
+
+  source.membership = async (actions) => {
+    const outcomes = await membership!(actions)
+    source.membership = async () => outcomes.map((outcome) => ({ ...outcome, unchanged: true }))
+    const { conversations } = server
+    server.conversations = (...args) =>
+      conversations.apply(server, args).map((one) => (one.id === id ? { ...one, id: newId } : one))
+    throw new Error('The connection was lost.')
+  }
+  await undo()
+  expect(notices.state.error).toContain('0 of 1 changes undone.')
+  await clock.advance(10_000)
+  await undo()
+  await clock.advance(10_000)
+  expect([ids(), mail().total]).toEqual([idsAfterUndo, 100])
+})
+
 test('a message that was moved elsewhere in the meantime leaves the list, with an error', async () => {
   const server = new TestServer(3)
   const { mail, ids, notices } = await openMailbox(server)
