@@ -14,6 +14,7 @@ import { lazyComponent } from './ui/LazyComponent.tsx'
 import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
 import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
+import { pasteWithoutControlCharacters } from './ui/pasted-text.ts'
 import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { keepPrintedPosition } from './ui/printed-position.ts'
@@ -44,6 +45,7 @@ if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()
 copyWithoutFormatting()
+pasteWithoutControlCharacters()
 supportPageTranslation()
 keepPrintedPosition()
 startCrashDetection()

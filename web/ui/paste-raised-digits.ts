@@ -1,6 +1,7 @@
 import type { ClipboardEvent } from 'react'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { replaceRaisedDigits } from '../safe-html/raised-digits.ts'
+import { withoutControlCharacters } from './pasted-text.ts'
 
 /** The number or bullet of a list item, which HTML doesn't contain. */
 const MARKER = /^\s*(?:\p{N}+[.)]|\p{L}[.)]|[^\p{L}\p{N}\s])\s+/u
@@ -10,7 +11,7 @@ const MIN_UNIQUE_LENGTH = 10
 /** Pastes "x²" from office programs, which write "x2" into the plain text on the clipboard. */
 export function pasteRaisedDigits(event: ClipboardEvent): void {
   // Safari inserts the line breaks of other systems unchanged.
-  const plain = event.clipboardData.getData('text/plain').replace(/\r\n?/g, '\n')
+  const plain = withoutControlCharacters(event.clipboardData.getData('text/plain'))
   const text = withRaisedDigits(plain, event.clipboardData.getData('text/html'))
   if (text === plain) return
   event.preventDefault()

@@ -1,4 +1,5 @@
 import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { withoutControlCharacters } from '../../ui/pasted-text.ts'
 
 /**
  * Block elements that messages don't support. They are kept until Tiptap turns them into paragraphs: without them, the
@@ -22,8 +23,7 @@ export function pastedText(text: string, $context: ResolvedPos): Slice {
   const { schema } = $context.doc.type
   const { paragraph, hardBreak } = schema.nodes
   const contentOf = (line: string) => (line ? [schema.text(line, $context.marks())] : [])
-  const paragraphs = text
-    .replace(/\r\n?/g, '\n')
+  const paragraphs = withoutControlCharacters(text)
     .split('\n\n')
     .map((part) =>
       part.split('\n').flatMap((line, index) => [...(index ? [hardBreak!.create()] : []), ...contentOf(line)]),
