@@ -298,6 +298,16 @@ test.describe('above the keyboard of a phone', () => {
 test.describe('on a small phone', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 360, height: 640 } })
 
+  test('photos can be told apart by their names', async ({ page, composer }) => {
+    await writeMessage(page, composer)
+    const name = 'Screenshot_20261230-153000_WhatsApp.jpg'
+    const photo = { name, mimeType: 'image/jpeg', buffer: Buffer.alloc(9) }
+    await composer.getByLabel('Choose attachments').setInputFiles(photo)
+    const label = composer.getByRole('listitem').getByText(name)
+    const isCut = await label.evaluate((element) => element.scrollWidth > element.clientWidth)
+    expect(isCut).toBe(false)
+  })
+
   test('the answers to the question about removing formatting are visible', async ({ page, composer }) => {
     await writeMessage(page, composer)
     await composer.getByRole('button', { name: 'Formatting', exact: true }).tap()
