@@ -2,8 +2,9 @@ const ADDRESS = /^[^\s<>@,;"\\]+@[^\s<>@,;"\\]+\.[^\s<>@,;"\\]+$/
 const USABLE_ADDRESS = /^[^\s<>@,;]+@[^\s<>@,;]+$/
 const MAX_ADDRESS_LENGTH = 320
 const WILDCARD = '*@'
-const DIRECTION_MARKS = /\p{Bidi_Control}/gu
 
+/** Web pages insert them where a long address may be divided, and between texts in different directions. */
+export const INVISIBLE_CHARACTERS = /[\p{Bidi_Control}\u00ad\u200b\u2060\ufeff]/gu
 /** Separates the addresses in a text field, also with the commas of Chinese, Japanese and Arabic keyboards. */
 export const ADDRESS_SEPARATOR = /[,;，；、،؛]/
 
@@ -38,7 +39,7 @@ export function identityAllows(identity: Identity, address: unknown): address is
 /** The addresses in a list as the user has typed it, valid or not. */
 export function typedAddresses(text: string): string[] {
   return text
-    .replace(DIRECTION_MARKS, '')
+    .replace(INVISIBLE_CHARACTERS, '')
     .split(ADDRESS_SEPARATOR)
     .map((address) => address.trim())
     .filter(Boolean)

@@ -701,6 +701,7 @@ test.each([
   ['"Lindqvist, Jonas" <jonas@tavro.test>; \'mira@tavro.test\' <mira@tavro.test>', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test\tJonas\r\n<mira@tavro.test>\r\n', 'jonas@tavro.test, mira@tavro.test'],
   ['Write to jonas@tavro.test.', 'jonas@tavro.test'],
+  ['jonas@\u200btav\u00adro.test\u2060', 'jonas@tavro.test'],
   ['邮箱：jonas@tavro.test，mira＠tavro.test。', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test、mira@tavro.test', 'jonas@tavro.test, mira@tavro.test'],
   ["„jonas@tavro.test“ 'mira@tavro.test' o’neil@tavro.test?", "jonas@tavro.test, mira@tavro.test, o'neil@tavro.test"],

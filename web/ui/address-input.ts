@@ -1,5 +1,5 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
-import { ADDRESS_SEPARATOR, isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { ADDRESS_SEPARATOR, INVISIBLE_CHARACTERS, isEmailAddress } from '../../shared/mail/mail-address.ts'
 
 /** The props of an input for addresses separated by commas. */
 export const addressInput: ComponentProps<'input'> = {
@@ -63,10 +63,10 @@ export function pastedAddresses(pasted: string): string | undefined {
   return addresses ? [...new Set(addresses)].join(', ') : undefined
 }
 
-/** Replaces typographic, Chinese and Japanese punctuation, and removes marks for the text direction. */
+/** Replaces typographic, Chinese and Japanese punctuation, and removes invisible characters. */
 function withAsciiPunctuation(text: string): string {
   return text
-    .replace(/\p{Bidi_Control}/gu, '')
+    .replace(INVISIBLE_CHARACTERS, '')
     .replaceAll('’', "'")
     .replace(/[、。،؛“”„‘‚«»‹›「」『』【】《》]/g, ',')
     .replace(/[！-～]/g, (character) => String.fromCharCode(character.charCodeAt(0) - 0xfee0))
