@@ -49,10 +49,16 @@ test('the navigation starts at the top in each section, so that the Inbox is vis
   }
 })
 
-test('a small laptop with enlarged text shows the buttons of a dialog below its content', async ({ page, tavro }) => {
+test('a small laptop with enlarged text has room to write, and shows the buttons of a form', async ({
+  page,
+  tavro,
+}) => {
   await page.setViewportSize({ width: 911, height: 427 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await expect(page.getByLabel('Message body')).toBeInViewport()
+  await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New Contact' }).click()
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
