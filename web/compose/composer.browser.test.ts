@@ -503,6 +503,16 @@ test("the status of a message is checked after the connection is back, and it is
   expect(sendDraft).toHaveBeenCalledTimes(1)
 })
 
+test('after sending, people see that it worked, not an earlier error', async () => {
+  const { composer } = await openComposer()
+  const { notices } = composer.writing.workspace
+  notices.showError('Tavro could not connect.')
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(1000)
+  expect(notices.state).toMatchObject({ error: '', notice: 'Submitted to your mail server.' })
+})
+
 test('a message has the date of sending, even if it was written before lunch', async () => {
   const { composer, saves, mail } = await openComposer()
   composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })

@@ -68,10 +68,11 @@ export class Notices extends Store<NoticesState> {
     )
   }
 
+  /** Also removes an earlier error, which would hide the notice and look like the result of this action. */
   notify = (notice: string, anchor: NoticeAnchor = 'actions'): void => {
     this.#cancelNotice()
     this.#cancelNotice = this.#clock.after(NOTICE_DURATION_MS, () => this.set({ notice: '' }))
-    this.set({ notice, anchor, undo: null })
+    this.set({ notice, anchor, undo: null, error: '' })
   }
 
   offerUndo(undo: Undo, anchor: NoticeAnchor = 'actions'): void {
