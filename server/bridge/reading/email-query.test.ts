@@ -105,11 +105,12 @@ test.each([
   [{ text: 'O’Brien' }, 'straight curly'],
   [{ text: "o'brien" }, 'straight curly'],
   [{ text: '“at the pond”' }, 'straight'],
+  [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
-    { subject: 'curly', more: '\r\nO’Brien has a 27” screen and the pond at home\r\n' },
+    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
     { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
     { subject: 'list', minutes: 2, more: from('Müller, Hans') },
   ])

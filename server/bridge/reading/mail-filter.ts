@@ -8,6 +8,8 @@ import { flagsFromKeyword } from '../keywords.ts'
 
 const MAX_CONDITIONS = 100
 const MAX_TEXT_LENGTH = 1000
+/** Longer phrases often contain a line break in the message, which Dovecot doesn't take for a space. */
+const MAX_PHRASE_LENGTH = 30
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
@@ -57,7 +59,9 @@ export function parseMailFilter(filter: unknown, account: Account, listing: List
     return Object.entries(condition).flatMap(([key, value]) => {
       const field = TEXT_FIELDS.find((name) => name === key)
       if (field && isNonEmptyLine(value, MAX_TEXT_LENGTH))
-        return searchWords(value).map((word) => wordNode(field, word))
+        return searchWords(value)
+          .flatMap(splitLongPhrase)
+          .map((word) => wordNode(field, word))
       const term = termOf(key, value)
       if (term) {
         result.dependsOnFlags ||= KEYWORD_FIELDS.includes(key)
@@ -107,6 +111,12 @@ function excludedFolderIds(condition: unknown): unknown[] | undefined {
   const isFolder = (each: unknown): each is JsonObject =>
     isObject(each) && isNonEmptyString(each.inMailbox) && Object.keys(each).length === 1
   return conditions.length > 0 && conditions.every(isFolder) ? conditions.map(({ inMailbox }) => inMailbox) : undefined
+}
+
+/** Few other messages contain all words of a long phrase. */
+function splitLongPhrase(word: string): string[] {
+  const isLongPhrase = word.startsWith('"') && word.length > MAX_PHRASE_LENGTH
+  return isLongPhrase ? searchWords(word.slice(1, -1)) : [word]
 }
 
 /**
