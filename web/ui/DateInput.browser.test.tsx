@@ -4,9 +4,25 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { DateInput } from './DateInput.tsx'
 
-function StartInput() {
-  const [value, setValue] = useState('2026-12-31')
-  return <DateInput type="date" aria-label="Start" value={value} onChange={({ target }) => setValue(target.value)} />
+function Period() {
+  const [[start, end], setPeriod] = useState(['2026-12-31', '2026-12-31'])
+  return (
+    <>
+      <DateInput
+        type="date"
+        aria-label="Start"
+        value={start!}
+        onChange={({ target: { value } }) => setPeriod([value, value])}
+      />
+      <DateInput
+        type="date"
+        aria-label="End"
+        min={start!}
+        value={end!}
+        onChange={({ target: { value } }) => setPeriod([start!, value])}
+      />
+    </>
+  )
 }
 
 test('marks an empty field, where Safari would show the current date', async () => {
@@ -17,9 +33,14 @@ test('marks an empty field, where Safari would show the current date', async () 
   await expect.element(getByLabelText('Start')).not.toHaveAttribute('data-empty')
 })
 
-test.each(['{Enter}', '{Tab}{Tab}'])('a year of two digits is one of this century, also before %s', async (key) => {
-  const { getByLabelText } = await render(<StartInput />)
-  getByLabelText('Start').element().focus()
-  await userEvent.keyboard(`031727${key}`)
-  await expect.element(getByLabelText('Start')).toHaveValue('2027-03-17')
+test('a year of two digits is one of this century', async () => {
+  const { getByLabelText } = await render(<Period />)
+  const [start, end] = [getByLabelText('Start'), getByLabelText('End')]
+  start.element().focus()
+  await userEvent.keyboard('031727')
+  // Leaving the first field must not change the second one, which would lose the focus.
+  await end.click({ position: { x: 8, y: 8 } })
+  await userEvent.keyboard('031827{Enter}')
+  await expect.element(start).toHaveValue('2027-03-17')
+  await expect.element(end).toHaveValue('2027-03-18')
 })

@@ -6,7 +6,7 @@ type DateInputProps = Omit<ComponentProps<'input'>, 'onChange'> & {
   /** Whether the user can remove the date. */
   isOptional?: boolean
   /** Called with complete dates, and with an empty one if it is optional. */
-  onChange(event: { target: HTMLInputElement }): void
+  onChange(event: { target: Pick<HTMLInputElement, 'value' | 'validity'> }): void
 }
 
 /**
@@ -17,19 +17,14 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
   const input = useRef<HTMLInputElement>(null)
   // React would also write each value into the attribute. Then Firefox forgets an incomplete date.
   const [firstValue] = useState(value)
-  const showValue = () => {
+  const showValue = (isTyping: boolean) => {
     const { current } = input
-    const isShown = current && [current.value, `${current.value}:00`].includes(value)
-    if (current && !isShown) current.value = value
-  }
-  /** People type "27" for 2027, but browsers take that for a year of the first century. */
-  const completeYear = (field: HTMLInputElement) => {
-    if (!/^00[1-9]/.test(field.value)) return
-    field.value = field.value.replace('00', '20')
-    onChange({ target: field })
+    if (!current) return
+    const shownValue = isTyping ? completeYear(current.value) : current.value
+    if (![shownValue, `${shownValue}:00`].includes(value)) current.value = value
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new type changes the value
-  useLayoutEffect(showValue, [type, value])
+  useLayoutEffect(() => showValue(true), [type, value])
   return (
     <input
       {...props}
@@ -37,12 +32,16 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
       type={type}
       defaultValue={firstValue}
       data-empty={value === '' || undefined}
-      onChange={(event) => (isOptional || event.target.value !== '') && onChange(event)}
-      onKeyDown={({ key, currentTarget }) => key === 'Enter' && completeYear(currentTarget)}
-      onBlur={({ currentTarget }) => {
-        completeYear(currentTarget)
-        showValue()
+      onChange={({ target: { value, validity } }) => {
+        if (isOptional || value !== '') onChange({ target: { value: completeYear(value), validity } })
       }}
+      onKeyDown={({ key }) => key === 'Enter' && showValue(false)}
+      onBlur={() => showValue(false)}
     />
   )
+}
+
+/** People type "27" for 2027, but browsers take that for a year of the first century. */
+function completeYear(date: string): string {
+  return date.replace(/^00(?=[1-9])/, '20')
 }

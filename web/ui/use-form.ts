@@ -9,7 +9,7 @@ interface PendingLeave {
 }
 
 type FieldOf<Values, Type> = { [Name in keyof Values]: Values[Name] extends Type ? Name : never }[keyof Values]
-type FieldEvent = Pick<ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>, 'target'>
+type FieldEvent = ChangeEvent<HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement>
 
 /** Form values with the properties for their fields. */
 export interface FieldBinding<Values> {
