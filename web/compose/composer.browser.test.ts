@@ -711,6 +711,7 @@ test.each([
   ['"Lindqvist, Jonas" <jonas@tavro.test>; \'mira@tavro.test\' <mira@tavro.test>', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test\tJonas\r\n<mira@tavro.test>\r\n', 'jonas@tavro.test, mira@tavro.test'],
   ['Write to jonas@tavro.test.', 'jonas@tavro.test'],
+  ['Jonas@tavro.test\nMira@tavro.test\njonas@tavro.test', 'jonas@tavro.test, Mira@tavro.test'],
   ['jonas@\u200btav\u00adro.test\u2060', 'jonas@tavro.test'],
   ['邮箱：jonas@tavro.test，mira＠tavro.test。', 'jonas@tavro.test, mira@tavro.test'],
   ['jonas@tavro.test、mira@tavro.test', 'jonas@tavro.test, mira@tavro.test'],

@@ -60,7 +60,9 @@ export function pastedAddresses(pasted: string): string | undefined {
   const text = withAsciiPunctuation(pasted).replace(ADDRESS_EDGE, ' ').trim()
   const isPlain = text === pasted.trim() && !/[\s<:"'()]|[.?!]$/.test(text)
   const addresses = !isPlain && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
-  return addresses ? [...new Set(addresses)].join(', ') : undefined
+  if (!addresses) return undefined
+  // Lists often contain people twice, with different capital letters.
+  return [...new Map(addresses.map((address) => [address.toLowerCase(), address])).values()].join(', ')
 }
 
 /** Replaces typographic, Chinese and Japanese punctuation, and removes invisible characters. */

@@ -92,6 +92,11 @@ describe('the guests of a meeting', () => {
     await expect(patch(attendees)).rejects.toMatchObject({ code })
   })
 
+  test('are rejected with the address that has to be corrected', async () => {
+    await expect(patch([host, second, guest('odd one@b.test')])).rejects.toThrow('"odd one@b.test" is not')
+    await expect(patch([host, second, guest('BEN@tavro.test')])).rejects.toThrow('BEN@tavro.test is in the list')
+  })
+
   test('can only be changed by the organizer, who needs a calendar identity', async () => {
     await expect(patch([host], { ...meeting, isOrigin: false })).rejects.toMatchObject({ code: 'EVENT_ORIGIN' })
     const { identities } = mail.account(anna.login).calendars

@@ -65,17 +65,17 @@ interface Guests {
 /** Returns the participants for the guest list of the editor. Empty if the list has not changed. */
 export async function attendeePatch(
   actions: CalendarActions,
-  { attendees, scope }: { attendees?: unknown; scope?: unknown },
+  { attendees: list, scope }: { attendees?: unknown; scope?: unknown },
   stored: JsonObject,
 ): Promise<Guests> {
-  if (attendees === undefined || isDeepStrictEqual(attendees, attendeeView(stored))) return {}
+  if (list === undefined || isDeepStrictEqual(list, attendeeView(stored))) return {}
   if (scope === 'occurrence') throw new Failure(400, 'ATTENDEE_SERIES', 'Edit the whole series to change its guests.')
   const storedParticipants = new Map(participantEntries(stored))
   const addressAt = (id: string) => {
     const participant = storedParticipants.get(id)
     return isObject(participant) ? storedAddress(participant) : undefined
   }
-  if (!isGuestList(attendees, addressAt)) throw invalid('Check guest names and email addresses.')
+  const attendees = checkGuests(list, addressAt)
   if (![...storedParticipants.values()].every(isObject))
     throw invalid('The stored guest list could not be safely edited.')
   const participantsById = storedParticipants as Map<string, JsonObject>
@@ -98,11 +98,19 @@ export async function attendeePatch(
 
 const invalid = (message: string) => new Failure(400, 'INVALID_ATTENDEES', message)
 
-function isGuestList(list: unknown, addressAt: (id: string) => string | undefined): list is GuestEntry[] {
-  if (!Array.isArray(list) || list.length > MAX_GUESTS || !list.every(isGuest)) return false
-  const isKnown = ({ id, email }: GuestEntry) => isGuestAddress(email) || addressAt(id) === email
-  const addresses = list.map(({ email }) => email.trim().toLowerCase())
-  return list.every(isKnown) && [addresses, list.map(({ id }) => id)].every((all) => new Set(all).size === all.length)
+/** Names the address that has to be corrected, which would be hard to find among 200 guests. */
+function checkGuests(list: unknown, addressAt: (id: string) => string | undefined): GuestEntry[] {
+  const isList = Array.isArray(list) && list.length <= MAX_GUESTS && list.every(isGuest)
+  if (!isList || new Set(list.map(({ id }) => id)).size < list.length)
+    throw invalid('Check guest names and email addresses.')
+  const addresses = new Set<string>()
+  for (const { id, email } of list) {
+    if (!isGuestAddress(email) && addressAt(id) !== email) throw invalid(`"${email}" is not a valid email address.`)
+    const key = email.trim().toLowerCase()
+    if (addresses.has(key)) throw invalid(`${email} is in the list of guests twice.`)
+    addresses.add(key)
+  }
+  return list
 }
 
 /**
