@@ -146,11 +146,13 @@ export function recipients(value: unknown): MailAddress[] {
   if (typeof value !== 'string' || value.length > MAX_ADDRESS_LIST_LENGTH || /[\r\n]/.test(value))
     throw new Failure(400, 'INVALID_RECIPIENTS', 'Check the recipient addresses.')
   const addresses = typed.map(toAsciiDomain)
-  if (!addresses.every(isRecipient))
+  const wrong = addresses.findIndex((address) => !isRecipient(address))
+  if (wrong >= 0)
     throw new Failure(
       400,
       'INVALID_RECIPIENTS',
-      'Finish each recipient address to save this draft. Separate addresses with commas.',
+      // Among many recipients, it would be hard to find.
+      `Finish each recipient address to save this draft. Separate addresses with commas. Check "${typed[wrong]}".`,
     )
   return addresses.map((email) => ({ email }))
 }

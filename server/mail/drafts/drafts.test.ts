@@ -169,6 +169,10 @@ describe('saving a draft', () => {
     })
   })
 
+  test('names the recipient whose address is not finished', async () => {
+    await expect(save(newDraft({ to: 'ben@tavro.test, cleo@tavro, dan@tavro.test' }))).rejects.toThrow('"cleo@tavro"')
+  })
+
   test('rejects too many recipients', async () => {
     const people = (count: number) => Array.from({ length: count }, (_, i) => `member.${i}@rowing-club.test`).join(', ')
     expect(await save(newDraft({ to: people(100) }))).toMatchObject({ to: people(100) })
