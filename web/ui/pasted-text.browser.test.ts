@@ -1,15 +1,27 @@
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { pasteWithoutControlCharacters } from './pasted-text.ts'
 
-test('pastes the line breaks of PowerPoint and Keynote as ordinary ones, or as spaces if there is only one line', () => {
+beforeAll(pasteWithoutControlCharacters)
+
+test.each([
+  [
+    'PowerPoint',
+    'Frozen ponds\vDr. Weiß\u0002\r\nHall 2',
+    'Frozen ponds\nDr. Weiß\nHall 2',
+    'Frozen ponds Dr. Weiß Hall 2',
+  ],
+  ['Keynote', 'Frozen ponds\u2028Hall 2', 'Frozen ponds\nHall 2', 'Frozen ponds Hall 2'],
+  ['LibreOffice', 'Jonas\tWeiß\n', undefined, 'Jonas Weiß'],
+])('pastes the line breaks and cells of %s as a text or a line', (_, pasted, text, line) => {
   document.body.innerHTML = '<textarea></textarea><input>'
-  pasteWithoutControlCharacters()
   const values = Array.from(document.querySelectorAll('textarea, input'), (field) => {
     const clipboardData = new DataTransfer()
-    clipboardData.setData('text/plain', 'Frozen ponds\vDr. Weiß\u0002\r\nHall 2\u20289:00')
+    clipboardData.setData('text/plain', pasted)
     ;(field as HTMLElement).focus()
-    field.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
-    return (field as HTMLInputElement).value
+    const isPastedByBrowser = field.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+    return isPastedByBrowser ? undefined : (field as HTMLInputElement).value
   })
-  expect(values).toEqual(['Frozen ponds\nDr. Weiß\nHall 2\n9:00', 'Frozen ponds Dr. Weiß Hall 2 9:00'])
+  expect(values).toEqual([text, line])
 })

@@ -11,12 +11,14 @@ export function withoutControlCharacters(pasted: string): string {
 /** Removes control characters from what people paste into a field. */
 export function pasteWithoutControlCharacters(): void {
   window.addEventListener('paste', (event) => {
-    const pasted = event.clipboardData?.getData('text/plain') ?? ''
+    const { target, clipboardData, defaultPrevented } = event
+    if (defaultPrevented || !(target instanceof Element && isTextField(target))) return
+    const pasted = clipboardData?.getData('text/plain') ?? ''
     const text = withoutControlCharacters(pasted)
-    const { target } = event
-    const isField = target instanceof Element && isTextField(target)
-    if (event.defaultPrevented || !isField || text === pasted.replaceAll('\r\n', '\n')) return
+    const isLine = target.localName === 'input'
+    // Cells of a spreadsheet are separated by tabs, such as first and last names.
+    if (text === pasted.replaceAll('\r\n', '\n') && !(isLine && text.includes('\t'))) return
     event.preventDefault()
-    document.execCommand('insertText', false, target.localName === 'textarea' ? text : text.replaceAll('\n', ' '))
+    document.execCommand('insertText', false, isLine ? text.trim().replace(/[\t\n]/g, ' ') : text)
   })
 }
