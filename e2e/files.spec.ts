@@ -426,13 +426,38 @@ test('files and folders can be dropped on the list', async ({ page, tavro, mail,
   ])
 })
 
-test('a tablet shows the names of files next to the details', async ({ page, tavro }) => {
-  await page.setViewportSize({ width: 1024, height: 768 })
-  await openFiles(page, tavro)
-  await row(page, 'Books to read.txt').click()
-  await expect(button(page, 'Download file')).toBeVisible()
-  const name = page.locator('.file-row').getByText('Books to read.txt')
-  expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
+test.describe('on a tablet', () => {
+  test.use({ viewport: { width: 1024, height: 768 }, hasTouch: true })
+
+  test('shows the names of files next to the details', async ({ page, tavro }) => {
+    await openFiles(page, tavro)
+    await row(page, 'Books to read.txt').tap()
+    await expect(button(page, 'Download file')).toBeVisible()
+    const name = page.locator('.file-row').getByText('Books to read.txt')
+    expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
+  })
+
+  test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
+    await openFiles(page, tavro)
+    await row(page, 'Home').first().tap()
+    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
+    const search = page.getByRole('searchbox')
+    await search.tap()
+    await page.keyboard.type('a')
+    await button(page, 'Select files').tap()
+    const selection = page.getByRole('group', { name: 'File selection' })
+    await expect(selection).toBeVisible()
+    await page.goBack()
+    await expect(selection).toBeHidden()
+    await expect(search).toHaveValue('a')
+    await page.goBack()
+    await expect(search).toHaveValue('')
+    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'All files' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
+  })
 })
 
 test.describe('on a phone', () => {
@@ -458,7 +483,7 @@ test.describe('on a phone', () => {
 
   test('the keyboard makes room for the people that a search finds', async ({ page, tavro }) => {
     await openFiles(page, tavro)
-    await page.getByRole('button', { name: 'Details for Home' }).tap()
+    await button(page, 'Details for Home').tap()
     await button(page, 'Manage sharing').tap()
     const field = page.getByLabel('Find a person or group')
     await field.tap()
@@ -466,27 +491,5 @@ test.describe('on a phone', () => {
     await page.keyboard.press('Enter')
     await expect(field).not.toBeFocused()
     await expect(page.getByRole('button', { name: /^jonas/ })).toBeVisible()
-  })
-
-  test('Back returns from a selection, a search and a folder, one after the other', async ({ page, tavro }) => {
-    await openFiles(page, tavro)
-    await row(page, 'Home').first().tap()
-    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
-    const search = page.getByRole('searchbox')
-    await search.tap()
-    await page.keyboard.type('a')
-    await button(page, 'Select files').tap()
-    const selection = page.getByRole('group', { name: 'File selection' })
-    await expect(selection).toBeVisible()
-    await page.goBack()
-    await expect(selection).toBeHidden()
-    await expect(search).toHaveValue('a')
-    await page.goBack()
-    await expect(search).toHaveValue('')
-    await expect(page.getByRole('heading', { name: 'Home' })).toBeVisible()
-    await page.goBack()
-    await expect(page.getByRole('heading', { name: 'All files' })).toBeVisible()
-    await page.goBack()
-    await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
   })
 })

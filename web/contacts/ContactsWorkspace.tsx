@@ -45,7 +45,7 @@ function ContactsPanes() {
   const isOpen = useStore(contacts, ({ open, opening }) => open !== null || opening !== null)
   useCloseOnBack(query !== '' && isVisible, () => contacts.show({ query: '' }))
   useCloseOnBack(isSelecting && isVisible, () => contacts.set({ selection: null }))
-  useCloseOnBack(isOpen && isVisible, contacts.close)
+  useCloseOnBack(isOpen && isVisible, contacts.close, 'part', 'narrow')
   return (
     <section
       className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}

@@ -81,7 +81,7 @@ function FilesPage() {
   const path = useStore(files, (state) => state.path)
   useCloseOnBack(query !== '' && isVisible, () => files.show({ query: '' }))
   useCloseOnBack(selecting && isVisible, files.endSelection)
-  useCloseOnBack(isOpen && isVisible, files.closeDetails)
+  useCloseOnBack(isOpen && isVisible, files.closeDetails, 'part', 'narrow')
 
   const handleKeyDown = (event: KeyboardEvent) => {
     const target = event.target as Element

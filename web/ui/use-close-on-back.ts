@@ -1,8 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
 
-const narrowQuery = matchMedia('(max-width: 760px)')
-const mobile = matchMedia('(max-width: 1000px), (pointer: coarse)')
-const everywhere = matchMedia('all')
+/** Where the Back button closes something. */
+const conditions = {
+  /** Where it would cover the list. On tablets, it is next to the list. */
+  narrow: matchMedia('(max-width: 760px)'),
+  /** On phones and tablets, where people go back with this button. */
+  mobile: matchMedia('(max-width: 1000px), (pointer: coarse)'),
+  everywhere: matchMedia('all'),
+}
 
 type Layers = (() => void)[]
 
@@ -27,22 +32,19 @@ const openLayers = (): Layers => Object.values(layers).flat()
 /** Whether this code itself is navigating back. */
 let isGoingBack = false
 
-/**
- * Makes the browser's Back button close a part of the page that covers another one, instead of leaving Tavro. Unless
- * `isWide` is set, this only happens in narrow windows.
- */
+/** Makes the browser's Back button close a part of the page, or return from it, instead of leaving Tavro. */
 export function useCloseOnBack(
   open: boolean,
   close: () => void,
   level: 'mail' | 'section' | 'part' = 'part',
-  isWide = false,
+  condition: keyof typeof conditions = 'mobile',
 ): void {
-  useLayer(layers[level], open, close, isWide ? everywhere : narrowQuery)
+  useLayer(layers[level], open, close, conditions[condition])
 }
 
-/** Does the same for dialogs, drawers and menus, which also cover the page on tablets. */
+/** Does the same for dialogs, drawers and menus. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
-  useLayer(layers.dialog, open, close, mobile)
+  useLayer(layers.dialog, open, close, conditions.mobile)
 }
 
 function useLayer(level: Layers, open: boolean, onBack: () => void, condition: MediaQueryList): void {
