@@ -203,11 +203,14 @@ test('text follows the font size of the browser, and a phone in landscape orient
 
   await page.setViewportSize({ width: 1280, height: 800 })
   const before = (await rows.first().boundingBox())!.height
-  await page.locator('html').evaluate((root) => root.style.setProperty('font-size', '150%'))
+  const browser = await page.context().newCDPSession(page)
+  await browser.send('Page.setFontSizes', { fontSizes: { standard: 24 } })
   await expect(page.locator('body')).toHaveCSS('font-size', '21px')
   expect((await rows.first().boundingBox())!.height).toBeGreaterThan(before * 1.2)
   const countTruncatedNames = () =>
     [...document.querySelectorAll('.concept-apps > button')].filter((name) => name.scrollWidth > name.clientWidth)
       .length
   expect(await page.evaluate(countTruncatedNames)).toBe(0)
+  await page.getByText('Re: Willow Park: planting plan').first().click()
+  await expect(page.frameLocator('.email-frame-shell > iframe').locator('body')).toHaveCSS('font-size', '22.5px')
 })

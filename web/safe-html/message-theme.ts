@@ -3,13 +3,15 @@
  * others keep it readable and inside the frame.
  */
 export function baseStyles(scale: number): string {
+  // Follows the font size of the browser, like the page around the message. 1rem is usually 16px.
+  const textSize = `${Math.round(15 * scale) / 16}rem`
   return `
 html { overflow: hidden; scrollbar-width: thin }
 body {
   display: flow-root;
   margin: 0;
   padding: 4px;
-  font: ${Math.round(15 * scale)}px/1.65 system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
+  font: ${textSize}/1.65 system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
   overflow-wrap: anywhere;
   -webkit-text-size-adjust: 100%;
 }
