@@ -302,6 +302,18 @@ test('notices can be read, and folders and settings opened, when the page is enl
   await expect(page.getByRole('dialog', { name: 'Settings' })).toBeVisible()
 })
 
+test.describe('on a phone with enlarged text', () => {
+  test.use({ hasTouch: true, isMobile: true, viewport: { width: 313, height: 574 } })
+
+  test("swiping over the month leads to the selected day's events", async ({ page }) => {
+    await button(page, 'Calendar').last().tap()
+    await button(page, 'Month').tap()
+    await page.locator('.month-weeks').hover()
+    await page.mouse.wheel(0, 200)
+    await expect(page.locator('.month-layout .day-card > header')).toBeInViewport({ ratio: 1 })
+  })
+})
+
 test.describe('on a phone in Portugal', () => {
   test.use({ hasTouch: true, isMobile: true, viewport: { width: 360, height: 640 }, locale: 'pt-PT' })
 
