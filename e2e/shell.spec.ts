@@ -64,6 +64,24 @@ test('a small laptop with enlarged text has room to write, and shows the buttons
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
 })
 
+test('on a computer, Back returns from the calendar to mail, unless a dialog is open', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'New Event' }).click()
+  const title = page.getByLabel('Event title')
+  await title.fill('Swim')
+  await page.goBack()
+  await expect.poll(() => page.evaluate(() => history.state)).toEqual({ covers: 1 })
+  await expect(title).toHaveValue('Swim')
+  await title.fill('')
+  await page.keyboard.press('Escape')
+  await expect(title).toBeHidden()
+  await page.goBack()
+  await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
+})
+
 test.describe('on a phone', () => {
   test.use({ viewport: { width: 390, height: 800 } })
 

@@ -66,7 +66,7 @@ export function MailSection() {
   )
 }
 
-/** Makes the Back button of phones and tablets return to mail from another section, and to the inbox from another folder. */
+/** Makes the Back button return to mail from another section, and to the inbox from another folder. */
 function useReturnToInbox(hidden: boolean): void {
   const { navigation } = useWorkspace()
   const folder = useMail((mail) => mail.folder)

@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react'
 const conditions = {
   /** Where it would cover the list. On tablets, it is next to the list. */
   narrow: matchMedia('(max-width: 760px)'),
-  /** On phones and tablets, where people go back with this button. */
+  /** On phones and tablets, where people close dialogs with this button. */
   mobile: matchMedia('(max-width: 1000px), (pointer: coarse)'),
   everywhere: matchMedia('all'),
 }
@@ -37,12 +37,12 @@ export function useCloseOnBack(
   open: boolean,
   close: () => void,
   level: 'mail' | 'section' | 'part' = 'part',
-  condition: keyof typeof conditions = 'mobile',
+  condition: 'narrow' | 'everywhere' = 'everywhere',
 ): void {
   useLayer(layers[level], open, close, conditions[condition])
 }
 
-/** Does the same for dialogs, drawers and menus. */
+/** Does the same for dialogs, drawers and menus of phones and tablets. */
 export function useCloseLayerOnBack(open: boolean, close: () => void): void {
   useLayer(layers.dialog, open, close, conditions.mobile)
 }
@@ -84,7 +84,9 @@ function removeUnusedEntries(): void {
 }
 
 function onPopState(): void {
-  if (!isGoingBack) for (const close of openLayers().slice(historyDepth()).reverse()) close()
+  // On computers, dialogs have no history entry, and what is behind them has to stay.
+  const isCovered = layers.dialog.length === 0 && document.querySelector('dialog:modal') !== null
+  if (!isGoingBack && !isCovered) for (const close of openLayers().slice(historyDepth()).reverse()) close()
   isGoingBack = false
   // A layer can stay open, such as a form that asks for confirmation. The next press of Back tries again.
   setTimeout(() => {
