@@ -999,12 +999,15 @@ describe('Stalwart', () => {
   const list = async (after: string, before: string) =>
     (await listEvents(calendars(), { after, before, timeZone: zone })).items
 
-  async function editFirst(items: EventSummary[], index: number, more: JsonObject, scope = 'occurrence') {
+  const save = (action: JsonObject) => new EventEditor(connection, accountId).save(action)
+  const editFirst = async (...change: Parameters<typeof actionFor>) => save(await actionFor(...change))
+
+  async function actionFor(items: EventSummary[], index: number, more: JsonObject, scope = 'occurrence') {
     const { id, uid, recurrenceId } = items[index]!
     const editor = new EventEditor(connection, accountId)
     const view = await editor.editor(id, { uid, recurrenceId: recurrenceId ?? '', scope })
     const date = scope === 'occurrence' ? { selectionId: id, recurrenceId } : {}
-    return editor.save({
+    return {
       kind: 'save',
       id: view.id,
       uid,
@@ -1013,10 +1016,10 @@ describe('Stalwart', () => {
       ...date,
       ...view.fields,
       ...more,
-    })
+    }
   }
 
-  test('one day of an all-day series can be removed, but not changed, which would hide the series', async () => {
+  test('one day of an all-day series can be changed and removed without hiding the series', async () => {
     const days = {
       duration: 'P1D',
       showWithoutTime: true,
@@ -1025,15 +1028,23 @@ describe('Stalwart', () => {
     }
     const id = await put({ title: 'Days', start: '2033-03-07T00:00:00', ...days })
     const range = ['2033-03-07T00:00:00', '2033-03-11T00:00:00'] as const
-    const refused = { status: 422, code: 'EVENT_OCCURRENCE_UNAVAILABLE' }
-    await expect(editFirst(await list(...range), 1, { title: 'Other' })).rejects.toMatchObject(refused)
+    const overview = async () =>
+      (await list(...range)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`).sort()
+    const moved = { title: 'Moved', start: '2033-03-10T00:00:00', end: '2033-03-11T00:00:00' }
+    const action = await actionFor(await list(...range), 1, moved)
+    expect(await save(action)).toEqual({ id })
+    expect(await save(action)).toEqual({ id, unchanged: true })
+    expect(await overview()).toEqual(['07 Days', '09 Days', '10 Moved'])
+    await editFirst(await list(...range), 0, { kind: 'delete' })
+    expect(await overview()).toEqual(['09 Days', '10 Moved'])
+
     await put({ title: 'Timed', start: '2033-04-07T10:00:00', recurrenceRule: days.recurrenceRule })
-    const timed = await list('2033-04-07T00:00:00', '2033-04-11T00:00:00')
+    const april = () => list('2033-04-07T00:00:00', '2033-04-11T00:00:00')
+    const refused = { status: 422, code: 'EVENT_OCCURRENCE_UNAVAILABLE' }
+    await expect(editFirst(await april(), 1, { timeZone: null })).rejects.toMatchObject(refused)
     const allDay = { allDay: true, start: '2033-04-08T00:00:00', end: '2033-04-09T00:00:00' }
-    await expect(editFirst(timed, 1, allDay)).rejects.toMatchObject(refused)
-    await expect(editFirst(timed, 1, { timeZone: null })).rejects.toMatchObject(refused)
-    await editFirst(await list(...range), 1, { kind: 'delete' })
-    expect((await list(...range)).map(({ start }) => start.slice(8, 10))).toEqual(['07', '09'])
+    await editFirst(await april(), 1, allDay)
+    expect((await april()).map(({ showWithoutTime }) => showWithoutTime).sort()).toEqual([false, false, true])
     expect(mail.account(anna.login).calendars.events.get(id)?.content).toHaveProperty('recurrenceRule')
   })
 

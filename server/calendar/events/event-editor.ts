@@ -35,6 +35,7 @@ import {
   memberIds,
   type Snapshot,
 } from '../writing/calendar-actions.ts'
+import { readSeparateDay, separateDay, storeSeparateDay } from '../writing/separate-day.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { GuestNotifications } from './guest-notifications.ts'
 
@@ -348,6 +349,8 @@ export class EventEditor {
     const recurrenceId = String(action.recurrenceId)
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
+    if (kind === 'save' && (await readSeparateDay(this.#actions, base, recurrenceId, eventChanged)))
+      return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
     const { state, row: occurrence } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
     const isExpected =
@@ -365,22 +368,30 @@ export class EventEditor {
     await this.#actions.checkRights(base, memberIds(base), kind === 'delete')
     this.#actions.checkReminders(fields, occurrence)
     const options = this.#guests.writeOptions(action, base, desired, kind === 'save' ? fields : undefined)
-    const removal = kind === 'delete' ? await removeChangedDay(calendars, base, occurrence) : undefined
+    const series = await this.#actions.inSingleZone(base, state)
+    if (isInRange(series, recurrenceId)) throw changedWithFollowing()
+    // Stalwart would show a changed day in place of its series.
+    const isAllDay = base.showWithoutTime === true || desired.showWithoutTime === true
+    const isSeparated = kind === 'save' && calendars.isStalwart && isAllDay && participantsOf(base).length === 0
+    if (isSeparated) {
+      const day = separateDay(base, { ...occurrence, ...desired, recurrenceId })
+      await storeSeparateDay(this.#actions, day, fields, EVENT_WRITE_FAILURES)
+    }
+    const isRemoved = kind === 'delete' || isSeparated
+    const removal = isRemoved ? await removeChangedDay(calendars, base, occurrence) : undefined
     if (removal === 'changed') throw eventChanged()
     if (removal) return { id }
 
-    const series = await this.#actions.inSingleZone(base, state)
-    if (isInRange(series, recurrenceId)) throw changedWithFollowing()
     // Includes the start, because some servers drop an exception that changes only reminders.
     const members = 'alerts' in fields && !('start' in fields) ? { start: occurrence.start, ...fields } : fields
-    const exception =
-      kind === 'delete'
-        ? { ...before, excluded: true }
-        : exceptionWith(series, occurrence, members, calendars.isStalwart)
+    const exception = isRemoved
+      ? { ...before, excluded: true }
+      : exceptionWith(series, occurrence, members, calendars.isStalwart)
     const withException = (patch: JsonObject): JsonObject => ({
       recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
     })
-    const remindedOccurrence = 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined
+    const remindedOccurrence =
+      'alerts' in desired && !isSeparated ? { ...occurrence, ...desired, recurrenceId } : undefined
     // A changed occurrence is read with the rule and the exceptions of its series.
     const { recurrenceRule: _, recurrenceOverrides: __, ...single } = occurrence
     const isCanceled = kind === 'save' && this.#isCanceled({ ...single, ...fields, isOrigin: base.isOrigin })
