@@ -289,7 +289,7 @@ test('an import continues in the background, and its dialog returns before a sig
   await page.locator('.message-row').first().click()
   await page.getByRole('button', { name: /^Manage account/ }).click()
   await page.getByRole('button', { name: 'Sign out', exact: true }).click()
-  await expect(transfer).toBeVisible()
+  await expect(transfer.getByRole('alert')).toHaveText('You can leave this mailbox as soon as this is done or stopped.')
 
   await transfer.getByRole('button', { name: 'Continue in background' }).click()
   await page.keyboard.press('Escape')

@@ -24,12 +24,14 @@ interface AsideBarProps extends Pick<Aside, 'showLabel'> {
   /** Whether the dialog has unsaved work. */
   hasUnsavedWork: boolean
   onShow(): void
+  /** Called when the user tries to leave the mailbox, which would end the work. */
+  onLeave(): void
 }
 
 /** Shows the progress of a dialog that was put aside. */
-export function AsideBar({ label, status, progress, hasUnsavedWork, showLabel, onShow }: AsideBarProps) {
-  const show = useEffectEvent(onShow)
-  useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => show()) : undefined), [hasUnsavedWork])
+export function AsideBar({ label, status, progress, hasUnsavedWork, showLabel, onShow, onLeave }: AsideBarProps) {
+  const leave = useEffectEvent(onLeave)
+  useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => leave()) : undefined), [hasUnsavedWork])
   return createPortal(
     <section className="floating-bar aside-bar" aria-label={label}>
       <ProgressLine label={label} status={status} progress={progress} />

@@ -52,10 +52,15 @@ export function RunDialog(props: RunDialogProps) {
   const { busy, hasStarted, pausing, progress, error, status } = run
   const closeLabel = props.closeButton ?? (hasStarted ? 'Done' : 'Close')
   const [isConfirming, setConfirming] = useState(false)
+  const [hasTriedToLeave, setTriedToLeave] = useState(false)
   const dialog = useRef<HTMLElement>(null)
   const statusId = useId()
   // The button that has started the run often stays disabled.
   useRestoreFocus(dialog, busy, () => () => dialog.current!.querySelector('.dialog-foot > button:enabled'))
+  const show = (isLeaving: boolean) => {
+    setTriedToLeave(isLeaving)
+    aside?.setHidden(false)
+  }
   const hide = aside && ((busy && hasStarted) || isWaiting) ? () => aside.setHidden(true) : undefined
   const leave = () => {
     if (hide) hide()
@@ -118,6 +123,7 @@ export function RunDialog(props: RunDialogProps) {
       >
         {props.children}
         {error && <Alert>{error}</Alert>}
+        {hide && hasTriedToLeave && <Alert>You can leave this mailbox as soon as this is done or stopped.</Alert>}
       </Dialog>
       {aside?.isHidden && (
         <AsideBar
@@ -125,7 +131,8 @@ export function RunDialog(props: RunDialogProps) {
           status={error || progressLine.status || 'Stopped.'}
           hasUnsavedWork={hasUnsavedWork}
           showLabel={aside.showLabel}
-          onShow={() => aside.setHidden(false)}
+          onShow={() => show(false)}
+          onLeave={() => show(true)}
         />
       )}
     </>
