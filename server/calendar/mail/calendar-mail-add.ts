@@ -18,7 +18,7 @@ import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
-import { isAddable, isSelection, selectedEntry } from './mailed-entries.ts'
+import { isAddable, isSelection, selectedEntry, separateForwarded } from './mailed-entries.ts'
 import { withModificationTime } from './modification-time.ts'
 
 /** Members that the calendar sets itself, that concern only the message, or that are the sender's reminders. */
@@ -77,10 +77,11 @@ export async function addFromMail(
   if (!isSelection(selection) || !isCalendarId(calendarId))
     throw new Failure(400, 'INVALID_CALENDAR_ADD', 'Choose a previewed event and destination calendar.')
   const mail = new ReadOnlyJmap(connection, mailAccountId)
-  const { entry, entries } = await selectedEntry(mail, selection, changed)
+  const selected = await selectedEntry(mail, selection, changed)
   const { isStalwart } = actions.calendars
-  if (!isAddable(entry, entries, isStalwart))
+  if (!isAddable(selected.entry, selected.entries, isStalwart))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
+  const entry = separateForwarded(selected.entry)
   const source = isStalwart ? withModificationTime(entry) : entry
   const event = newEvent(await withoutGuestsIfOrganizer(actions, source), calendarId, isStalwart)
   await actions.checkRights({ ...event, isOrigin: true })

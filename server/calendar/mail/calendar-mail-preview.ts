@@ -22,7 +22,14 @@ import { asSingleEvent } from '../recurrence/single-event.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
-import { hasAllDayExceptions, hasUnreadRecurrenceId, isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
+import {
+  hasAllDayExceptions,
+  hasUnreadRecurrenceId,
+  isAddable,
+  mailedEntries,
+  methodOf,
+  separateForwarded,
+} from './mailed-entries.ts'
 import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts'
 
 const MAX_LOCATIONS = 20
@@ -67,7 +74,7 @@ export async function calendarMailPreview(
     calendars && entries.some((entry) => methodOf(entry) === 'request') ? respondingAddresses(calendars) : undefined
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const stored = calendars && entry['@type'] !== 'Task' ? await findStoredEntry(calendars, entry) : { exists: false }
+    const stored = calendars && entry['@type'] !== 'Task' ? await findStored(calendars, entry) : { exists: false }
     const own = (await userAddresses) ?? new Set()
     const { match, reason } = matchFor(entry, stored, calendars, own)
     const isNew = calendars !== undefined && !stored.exists && reason === ''
@@ -144,6 +151,13 @@ function toPreviewItem(
       })),
     task: entry['@type'] === 'Task',
   }
+}
+
+/** Also finds a forwarded occurrence that was added as a separate event. */
+async function findStored(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {
+  const stored = await findStoredEntry(calendars, entry)
+  const separate = separateForwarded(entry)
+  return stored.event || stored.reason || separate === entry ? stored : findStoredEntry(calendars, separate)
 }
 
 async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {

@@ -341,6 +341,18 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('adds several forwarded occurrences of a series, and then the series', async () => {
+    const uid = crypto.randomUUID()
+    const occurrence = (day: string) =>
+      vevent(uid, [`RECURRENCE-ID;TZID=Europe/Berlin:203205${day}T100000`], `2032-05-${day}T10:00:00`)
+    for (const lines of [occurrence('10'), occurrence('17'), vevent(uid, [weekly])]) {
+      const withoutPeople = lines.filter((line) => !/^(ORGANIZER|ATTENDEE)/.test(line))
+      const message = receive('PUBLISH', withoutPeople)
+      expect(await add(message)).toMatchObject({ alreadyPresent: false })
+      expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { isCurrent: true } }])
+    }
+  })
+
   test('shows the date that a guest declines, although the reply has the start of the series', async () => {
     const uid = crypto.randomUUID()
     await add(receive('REQUEST', vevent(uid, [weekly])))

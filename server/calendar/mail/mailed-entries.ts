@@ -24,6 +24,9 @@ import { isTooNested } from '../conversion/too-nested.ts'
 import { isProperty, keptProperties } from '../entries/file-form.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
+import { organizerOf } from '../scheduling/calendar-address.ts'
+import { asSeparateEntry } from '../transfer/separate-changed-days.ts'
 import { rangeOf } from './mailed-occurrences.ts'
 
 const MAX_FILES = 5
@@ -287,6 +290,16 @@ export function isAddable(entry: JsonObject, entries: JsonObject[], isStalwart: 
   const hasUnclearScope = rangeOf(entry) || hasUnreadRecurrenceId(entry)
   if (entry['@type'] !== 'Event' || !isNew || hasUnclearScope || hasSeveralRules(entry)) return false
   return !isStalwart || !hasAllDayExceptions(entry, entries)
+}
+
+/**
+ * Turns an occurrence that was forwarded without its series into a separate event. Otherwise, neither a second one nor
+ * the series could be added. If there is an organizer, replies need the UID of the series.
+ */
+export function separateForwarded(entry: JsonObject): JsonObject {
+  const { recurrenceId } = entry
+  if (!recurrenceId || organizerOf(entry)) return entry
+  return asSeparateEntry(asSingleEvent(entry), String(recurrenceId))
 }
 
 /**

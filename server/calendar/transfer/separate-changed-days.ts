@@ -64,7 +64,7 @@ function separateDaysOf(entry: JsonObject, days: JsonObject[]): JsonObject[] {
   ]
 }
 
-const asSeparateEntry = (day: JsonObject, recurrenceId: string) => ({
+export const asSeparateEntry = (day: JsonObject, recurrenceId: string): JsonObject => ({
   ...day,
   uid: `${day.uid}-${recurrenceId.slice(0, 10)}`,
 })
