@@ -221,6 +221,19 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })
 
+test('a quick second Enter adds the next guest', async ({ page }) => {
+  await button(page, 'Calendar').click()
+  await button(page, 'New Event').click()
+  await button(page, 'Add person').click()
+  for (const name of ['ann', 'ben', 'cleo']) {
+    await page.keyboard.type(`${name}@tavro.test`)
+    await page.keyboard.press('Enter')
+    if (name !== 'cleo') await page.keyboard.press('Enter')
+  }
+  await expect(page.getByLabel(/^Guest email/)).toHaveCount(3)
+  await expect(page.getByLabel('Guest email 3')).toHaveValue('cleo@tavro.test')
+})
+
 test('Enter that is pressed twice in the calendar of a date does not save the event', async ({ page }) => {
   await button(page, 'Calendar').click()
   await button(page, 'New Event').click()

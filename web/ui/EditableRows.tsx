@@ -76,6 +76,7 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
       <button
         type="button"
         className="link"
+        data-adds-row
         disabled={disabled || rows.length >= maxRows}
         // Guests are separated when their field loses the focus. Before the click, that would move this button away.
         onMouseDown={(event) => event.preventDefault()}
