@@ -40,6 +40,11 @@ const OTHER_OCCURRENCE_REASON =
   'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
 const OWN_ENTRY_REASON =
   'Your calendar has an entry of your own for this meeting. Delete it in Calendar to respond to this invitation.'
+const UPDATE_REASON =
+  'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
+/** For files that aren't invitations, such as one that the sender has forwarded again after moving the event. */
+const OTHER_TIME_REASON =
+  'Your calendar has another time or title for this event. Change it in Calendar, or delete it there and add this one.'
 const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 
@@ -238,7 +243,8 @@ function matchFor(
 ): { match: MailCalendarMatch | null; reason: string } {
   if (!event || !calendars) return { match: null, reason }
   const organizer = organizerOf(entry)
-  const isRequest = methodOf(entry) === 'request'
+  const method = methodOf(entry)
+  const isRequest = method === 'request'
   // Such as when the user has handed a series over to a colleague, who now invites them.
   if (isRequest && organizer && !organizerOf(event)) return { match: null, reason: OWN_ENTRY_REASON }
   if (organizer && organizer !== organizerOf(event))
@@ -248,8 +254,8 @@ function matchFor(
     }
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const isSame =
-    hasSameTimeAndTitle(entry, event) && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
+  const isSameTime = hasSameTimeAndTitle(entry, event)
+  const isSame = isSameTime && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
   const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
@@ -260,10 +266,7 @@ function matchFor(
       canRespond: isRequest && isSame && isOpen && !isNewGuest,
       isCurrent: isSame && hasSameDetails(entry, event) && !isNewGuest,
     },
-    reason:
-      isRequest && !isSame
-        ? 'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
-        : '',
+    reason: (isRequest && !isSame && UPDATE_REASON) || (method === 'publish' && !isSameTime && OTHER_TIME_REASON) || '',
   }
 }
 
@@ -274,8 +277,11 @@ function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
 
 function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
   const isAllDay = one.showWithoutTime === true
+  // Events without an end. All-day ones last a day.
+  const durationOf = ({ duration }: JsonObject) => duration ?? (isAllDay ? 'P1D' : 'PT0S')
   return (
-    ['duration', 'title'].every((name) => String(one[name] ?? '') === String(other[name] ?? '')) &&
+    String(one.title ?? '') === String(other.title ?? '') &&
+    durationOf(one) === durationOf(other) &&
     isAllDay === (other.showWithoutTime === true) &&
     (isAllDay ? one.start === other.start : isSameStart(one, other))
   )
