@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -105,13 +105,20 @@ test('does not start a second server with the same directory, unless the first o
     JSON.stringify({ publicUrl: `http://127.0.0.1:${port}/`, development: true, servers }),
   )
   const first = await startProcess(folder, port)
-  const second = spawnServer(folder, other, 'pipe')
-  const errorOutput = second.stderr!.toArray()
-  expect((await once(second, 'exit'))[0]).toBe(1)
-  expect(String(await errorOutput)).toContain('Another Tavro server is using')
+  expect(await startError(folder, other)).toContain('Another Tavro server is using')
   first.kill('SIGKILL')
   await once(first, 'exit')
   await startProcess(folder, port)
+})
+
+test('prints why the server cannot start if it cannot read a stored file', async () => {
+  const folder = directory()
+  writeFileSync(join(folder, 'config.json'), '{ "publicUrl": "https://mail.example.com/", "servers": [] }')
+  // Tests may run as root, who can read every file, but not a directory.
+  const unreadable = join(folder, 'sessions/sign-ins', `${'0'.repeat(64)}.${'0'.repeat(64)}`)
+  mkdirSync(unreadable, { recursive: true })
+  writeFileSync(join(folder, 'sessions/key'), '0'.repeat(32))
+  expect(await startError(folder, 0)).toContain('EISDIR')
 })
 
 test('signs nobody out when the clock is wrong during a single request', async () => {
@@ -297,6 +304,14 @@ async function startProcess(folder: string, at: number): Promise<ChildProcess> {
   const [line] = await once(child.stdout!, 'data')
   expect(String(line)).toBe(`Tavro server listening on 127.0.0.1:${at}\n`)
   return child
+}
+
+/** Returns what a server prints that doesn't start. */
+async function startError(folder: string, at: number): Promise<string> {
+  const child = spawnServer(folder, at, 'pipe')
+  const errorOutput = child.stderr!.toArray()
+  expect((await once(child, 'exit'))[0]).toBe(1)
+  return String(await errorOutput)
 }
 
 function spawnServer(folder: string, at: number, errors: 'inherit' | 'pipe'): ChildProcess {

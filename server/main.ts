@@ -65,9 +65,10 @@ function parsePort(value: string): number {
   return number
 }
 
-/** Prints only the message, since a stack trace doesn't help the operator. */
+/** Prints only the messages, since a stack trace doesn't help the operator. The cause says which file is unreadable. */
 function fail(error: unknown): void {
-  console.error(`Tavro cannot start: ${(error as Error).message}`)
+  const { message, cause } = error as Error
+  console.error(`Tavro cannot start: ${message}${cause instanceof Error ? ` (${cause.message})` : ''}`)
   process.exit(1)
 }
 
