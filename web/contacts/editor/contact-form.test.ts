@@ -56,6 +56,13 @@ test('removes empty entries, except a stored company without a name', () => {
   expect(saveAction({ uid: 'u' }, { ...form, organizations }, form)).toMatchObject({ organizations: [{ id: 'o' }] })
 })
 
+test('completes the year of a birthday', () => {
+  const anniversaries = ['17', '85', '1604', ''].map((year) => ({ ...blankDate(), month: '3', day: '4', year }))
+  const form = { ...newContact([], '', 'individual'), anniversaries }
+  const { anniversaries: saved } = saveAction({ uid: 'u' }, form, form) as ContactFields
+  expect(saved?.map(({ year }) => year)).toEqual(['2017', '1985', '1604', ''])
+})
+
 test('saves a typed country code in capital letters, but keeps an invalid one that was stored', () => {
   const stored = { ...blankAddress(), countryCode: 'Portugal' }
   const form = formOf({ ...newContact([], '', 'individual'), addresses: [stored] })

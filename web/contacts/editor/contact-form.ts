@@ -123,9 +123,9 @@ export function saveAction(
     organizations: form.organizations.filter((company) => isFilled(company.name) || isNameless(company, initial)),
     titles: form.titles.filter(({ name }) => isFilled(name)),
     notes: form.notes.filter(({ note }) => isFilled(note)),
-    anniversaries: form.anniversaries.filter(
-      ({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day,
-    ),
+    anniversaries: form.anniversaries
+      .filter(({ dateType, year, month, day }) => dateType !== 'partial' || year || month || day)
+      .map((date) => ({ ...date, year: completeYear(date.year) })),
     addresses: form.addresses
       .map((address) => {
         const initialAddress = initial.addresses.find(({ id }) => id === address.id)
@@ -140,6 +140,13 @@ export function saveAction(
           isFilled(full) || components.length > 0 || countryCode || coordinates || timeZone,
       ),
   }
+}
+
+/** People type "17" for 2017 and "85" for 1985. Phones would show a child of 2,010 years. */
+function completeYear(year: string): string {
+  if (!/^\d\d$/.test(year)) return year
+  const isPast = Number(year) <= new Date().getFullYear() % 100
+  return `${isPast ? 20 : 19}${year}`
 }
 
 function isFilled(text: string): boolean {
