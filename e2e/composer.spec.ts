@@ -609,6 +609,15 @@ test('a deleted draft can be restored', { tag: '@dovecot' }, async ({ page, serv
   await expect.poll(counts).toEqual([1, 0])
 })
 
+test('a draft can be deleted while it is being saved', async ({ page, composer, developmentServer }) => {
+  await writeMessage(page, composer)
+  developmentServer.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 1000 })
+  await composer.getByLabel('Message body').press('x')
+  await expect(composer.getByText('Saving to Drafts…')).toBeVisible()
+  await composer.getByRole('button', { name: 'Move draft to Trash' }).click({ timeout: 500 })
+  await expect(composer).toBeHidden()
+})
+
 test('a scheduled message cannot be moved to Trash before it is canceled', async ({ page, server, composer }) => {
   await writeMessage(page, composer)
   await composer.getByLabel('Delivery', { exact: true }).selectOption('Send later')

@@ -80,8 +80,7 @@ export function ComposerDialog() {
 function TrashButton() {
   const composer = useComposer()
   const disabled = useComposerState(
-    ({ busy, sending, files, record }) =>
-      busy || sending || files.work !== null || record?.draft.submissionPending === true,
+    ({ sending, files, record }) => sending || files.work !== null || record?.draft.submissionPending === true,
   )
   if (!canMoveToTrash(composer)) return null
   return (
