@@ -225,6 +225,11 @@ describe('importing', () => {
     for (const item of [first, last]) expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
   })
 
+  test('lists the subject and sender of an old message that is not in UTF-8', async () => {
+    const source = Buffer.from('From: Karl Gro\xdf <karl@tavro.test>\r\nSubject: Gr\xfc\xdfe\r\n\r\nx', 'latin1')
+    expect((await importer.upload('old.eml', source)).body).toMatchObject({ subject: 'Grüße', from: 'Karl Groß' })
+  })
+
   test('reports the tags that the mail server has not saved', async () => {
     const source = createMessage('Many tags')
     const keywords = Array.from({ length: 100 }, (_, number) => `tag${number}`)

@@ -9,6 +9,7 @@ import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { CrlfDigest } from '../../mime/crlf.ts'
+import { restoreFileHeaders } from '../reading/restore-headers.ts'
 import { displayAddresses, displaySubject } from './display-headers.ts'
 import { TransferMail } from './transfer-mail.ts'
 
@@ -100,7 +101,7 @@ async function parseUpload(mail: TransferMail, blobId: string) {
   const { parsed } = await mail.call('Email/parse', { blobIds: [blobId], properties: SUMMARY_PROPERTIES })
   const email = isObject(parsed) ? parsed[blobId] : undefined
   if (!isObject(email)) throw new Failure(400, 'INVALID_IMPORT_MIME', 'This file could not be parsed as an email.')
-  const { subject, from, to, sentAt, hasAttachment } = email
+  const { subject, from, to, sentAt, hasAttachment } = await restoreFileHeaders(mail.call, blobId, email)
   return {
     subject: displaySubject(subject),
     from: displayAddresses(from, 20),
