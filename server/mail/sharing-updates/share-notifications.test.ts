@@ -117,6 +117,19 @@ test('reads a long list page by page, unless it changes', async () => {
     await expect(updates.list(position, state)).rejects.toMatchObject({ status: 400, code: 'INVALID_SHARE_NOTICE' })
 })
 
+test('lists the other notices after the account of somebody who has shared a lot was deleted', async () => {
+  for (let count = 0; count < 28; count++) await share('Trips', count % 2 ? null : { mayReadItems: true })
+  const { shareNotifications } = mail.account(ben!.login)
+  const remainingIds = [0, 2].map((index) => shareNotifications.all()[index]!.id)
+  const updates = await withResponses('ShareNotification/get', ({ list, ...response }) => ({
+    ...response,
+    list: (list as { id: string }[]).filter(({ id }) => remainingIds.includes(id)),
+  }))
+  const { items, nextPosition } = await updates.list(0, undefined)
+  expect(items.map(({ id }) => id)).toEqual(remainingIds.toReversed())
+  expect(nextPosition).toBeNull()
+})
+
 test('groups a shared folder with all its files, and dismisses them together', async () => {
   const { files } = mail.account(anna!.login)
   const update = (nodes: { id: string }[]) =>

@@ -73,6 +73,8 @@ interface NoticeList {
 }
 
 interface ReadPage {
+  /** Includes notices that the mail server no longer returns. */
+  ids: string[]
   notices: ShareNotice[]
   queryState: string
   hasMore: boolean
@@ -105,7 +107,7 @@ export class ShareNotifications {
     const isValidState = queryState === undefined ? position === 0 : isId(queryState)
     if (!isWholeNumber(position, 0, MAX_POSITION) || !isValidState) throw invalidRequest()
     const page = await this.#read(position, PAGE_SIZE, queryState)
-    const { notices } = page
+    const { ids, notices } = page
     let { hasMore } = page
     // Read on until the last group is complete.
     const lastGroupStart = groupNotices(notices).at(-1)?.[0]
@@ -115,7 +117,8 @@ export class ShareNotifications {
       lastGroupStart &&
       isSameGroup(lastGroupStart, notices.at(-1)!)
     ) {
-      const next = await this.#read(position + notices.length, GROUP_PAGE_SIZE, page.queryState)
+      const next = await this.#read(position + ids.length, GROUP_PAGE_SIZE, page.queryState)
+      ids.push(...next.ids)
       notices.push(...next.notices)
       hasMore = next.hasMore
     }
@@ -124,8 +127,9 @@ export class ShareNotifications {
       0,
       lastGroupStart ? groups.findIndex(([newest]) => newest === lastGroupStart) + 1 : 0,
     )
-    const end = position + visibleGroups.flat().length
-    const nextPosition = hasMore || end < position + notices.length ? end : null
+    const nextNotice = notices[visibleGroups.flat().length]
+    const end = nextNotice ? ids.indexOf(nextNotice.id) : ids.length
+    const nextPosition = hasMore || nextNotice ? position + end : null
     const groupsOfOthers = visibleGroups.filter(([newest]) => !this.#isOwn(newest!))
     if (groupsOfOthers.length === 0 && nextPosition !== null) return this.list(nextPosition, page.queryState)
     // The oldest notice of a group is about the shared folder itself.
@@ -164,7 +168,7 @@ export class ShareNotifications {
     const { items, missing } =
       ids.length > 0 ? this.#parseNotices(await noticeRequest, ids) : { items: [], missing: [] }
     if (missing.length > 0) throw changed()
-    return { notices: orderByIds(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
+    return { ids, notices: orderByIds(ids, items), queryState: page.queryState, hasMore: ids.length === limit }
   }
 
   async dismiss(action: unknown): Promise<DismissedShareNotice> {
@@ -215,12 +219,16 @@ export class ShareNotifications {
     return this.#parseNotices(await this.#call('ShareNotification/get', { ids: [id] }), [id])
   }
 
-  /** Parses the notices in a response. Throws unless it contains each id exactly once. */
+  /**
+   * Parses the notices in a response. Stalwart leaves out those by people whose account has been deleted, without
+   * listing them in `notFound`.
+   */
   #parseNotices({ state, list, notFound }: JsonObject, ids: string[]): NoticeList {
     if (!isId(state) || !Array.isArray(list) || !Array.isArray(notFound)) throw invalidNotices()
     const items = list.map((notice) => this.#parseNotice(notice))
-    const returnedIds = new Set([...items.map(({ id }) => id), ...notFound])
-    if (list.length + notFound.length !== ids.length || !ids.every((id) => returnedIds.has(id))) throw invalidNotices()
+    const remainingIds = new Set(ids)
+    const isExpected = [...items.map(({ id }) => id), ...notFound].every((id) => remainingIds.delete(id))
+    if (!isExpected) throw invalidNotices()
     return { state, items, missing: notFound }
   }
 
