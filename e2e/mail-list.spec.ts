@@ -208,6 +208,10 @@ test('every layout has room for mail on a laptop, and a way back to the list', a
   await rows.first().click()
   for (const row of [0, 1]) await expect(rows.nth(row)).toBeInViewport({ ratio: 1 })
   await expect(page.locator('.live-body')).toBeInViewport()
+  await page.getByRole('button', { name: 'Full screen message' }).click()
+  await expect(rows.first()).toBeHidden()
+  await page.goBack()
+  await expect(rows.first()).toBeVisible()
 
   await page.evaluate(() => localStorage.setItem('tavro.reading-layout.v1', 'list'))
   await page.reload()

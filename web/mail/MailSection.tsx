@@ -43,7 +43,7 @@ export function MailSection() {
     open,
     useMail((mail) => mail.closeReader),
     'mail',
-    useMail((mail) => (mail.readingLayout === 'list' ? 'everywhere' : 'narrow')),
+    useMail((mail) => (mail.readerExpanded || mail.readingLayout === 'list' ? 'everywhere' : 'narrow')),
   )
   useEffect(() => {
     if (open && reader.current) followToReader(reader.current)
