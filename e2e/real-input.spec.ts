@@ -325,6 +325,14 @@ test.describe('on a phone with enlarged text', () => {
     await page.mouse.wheel(0, 200)
     await expect(page.locator('.month-layout .day-card > header')).toBeInViewport({ ratio: 1 })
   })
+
+  test('a photo can be added to a contact without searching for the button', async ({ page }) => {
+    await button(page, 'Contacts').last().tap()
+    await page.locator('.contact-row').first().tap()
+    await button(page, 'Edit contact').tap()
+    await button(page, 'Change photo').tap()
+    await expect(button(page, 'Add photo')).toBeInViewport({ ratio: 1 })
+  })
 })
 
 test.describe('on a phone in Portugal', () => {

@@ -10,6 +10,7 @@ import { DiscardConfirmation } from '../../ui/DiscardConfirmation.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { SegmentedControl } from '../../ui/SegmentedControl.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { showInView } from '../../ui/show-in-view.ts'
 import { useForm } from '../../ui/use-form.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
@@ -223,7 +224,13 @@ function Editor({ card, initial, onReload, reloadError, onClose }: EditorProps) 
             <Notes form={form} />
             <Categories form={form} />
           </div>
-          <div className="form" data-section="photo" hidden={section !== 'photo'}>
+          {/* "Change photo" is far above it on a phone. */}
+          <div
+            ref={section === 'photo' ? showInView : undefined}
+            className="form"
+            data-section="photo"
+            hidden={section !== 'photo'}
+          >
             <Photos form={form} preparing={preparing} />
           </div>
         </fieldset>
