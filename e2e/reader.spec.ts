@@ -84,22 +84,31 @@ test('the message scrolls while the pointer is over the preview of a PDF file', 
   await expect.poll(async () => (await pdf.boundingBox())!.y).toBeLessThan(y)
 })
 
-test('the name of a photo takes one line beside "Hide preview"', async ({ page, tavro, sampleServer }) => {
-  const photo = [
-    'From: Cy <cy@shop.example>\r\nTo: mira@tavro.test\r\nSubject: Homework\r\nContent-Type: image/gif',
-    'Content-Disposition: attachment; filename=IMG_0001.jpg\r\nContent-Transfer-Encoding: base64\r\n',
-    'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7\r\n',
-  ]
-  await sampleServer.deliver('mira@tavro.test', photo.join('\r\n'))
+test('the name of a photo takes one line beside "Hide preview", and a long name is complete', async ({
+  page,
+  tavro,
+  sampleServer,
+}) => {
+  const photo = (name: string) =>
+    [
+      `From: Cy <cy@shop.example>\r\nTo: mira@tavro.test\r\nSubject: ${name}\r\nContent-Type: image/gif`,
+      `Content-Disposition: attachment; filename="${name}"\r\nContent-Transfer-Encoding: base64\r\n`,
+      'R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7\r\n',
+    ].join('\r\n')
+  const draft = `${'Contract '.repeat(12)}10.gif`
+  for (const name of ['IMG_0001.jpg', draft]) await sampleServer.deliver('mira@tavro.test', photo(name))
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
-  await page.getByText('Homework').first().click()
+  const nameOf = (file: string) => page.getByRole('button', { name: `Download ${file}` }).getByText(file)
+  await page.locator('.message-row', { hasText: 'IMG_0001.jpg' }).click()
   await expect(page.getByRole('button', { name: 'Hide preview of IMG_0001.jpg' })).toBeVisible()
-  const name = page.getByRole('button', { name: 'Download IMG_0001.jpg' }).getByText('IMG_0001.jpg')
   for (const width of [1280, 1920]) {
     await page.setViewportSize({ width, height: 900 })
-    expect((await name.boundingBox())!.height).toBeLessThan(30)
+    expect((await nameOf('IMG_0001.jpg').boundingBox())!.height).toBeLessThan(30)
   }
+  await page.setViewportSize({ width: 1280, height: 900 })
+  await page.locator('.message-row', { hasText: draft }).click()
+  expect((await nameOf(draft).boundingBox())!.height).toBeGreaterThan(50)
 })
 
 test('a picture in the text can be downloaded, and the message printed', async ({ page, tavro, sampleServer }) => {
