@@ -89,7 +89,9 @@ export async function calendarMailPreview(
     const canAnswer = canAdd && isInvited(entry, own, calendars)
     await yieldToEventLoop()
     return {
-      ...toPreviewItem(methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : withFirstTime(entry)),
+      ...toPreviewItem(
+        methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : withFirstTime(separateForwarded(entry)),
+      ),
       sourceRevision: eventFingerprint(entry),
       canAdd,
       canAnswer,

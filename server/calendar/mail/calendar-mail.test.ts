@@ -360,7 +360,8 @@ describe.each(servers)('$name', (server) => {
       const withoutPeople = lines.filter((line) => !/^(ORGANIZER|ATTENDEE)/.test(line))
       const message = receive('PUBLISH', withoutPeople)
       expect(await add(message)).toMatchObject({ alreadyPresent: false })
-      expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { isCurrent: true } }])
+      const event = { recurring: lines.includes(weekly) }
+      expect((await preview(message)).items).toMatchObject([{ event, canAdd: false, match: { isCurrent: true } }])
     }
   })
 
