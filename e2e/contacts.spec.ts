@@ -107,6 +107,16 @@ test('the focus stays at the list when the selection ends', async ({ page }) => 
   await expect(list.locator('.contact-row:focus')).toBeVisible()
 })
 
+test('small phones and tablets show how many contacts are selected', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Select contacts' }).click()
+  const count = page.getByText('0 selected')
+  for (const width of [360, 820]) {
+    await page.setViewportSize({ width, height: 800 })
+    expect(await count.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
+  }
+})
+
 test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')
