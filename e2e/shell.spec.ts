@@ -64,7 +64,7 @@ test('a small laptop with enlarged text has room to write, and shows the buttons
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
 })
 
-test('on a computer, Back returns from the calendar to mail, unless a dialog is open', async ({ page, tavro }) => {
+test('on a computer, Back closes a dialog, then returns from the calendar to mail', async ({ page, tavro }) => {
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
@@ -73,10 +73,7 @@ test('on a computer, Back returns from the calendar to mail, unless a dialog is 
   const title = page.getByLabel('Event title')
   await title.fill('Swim')
   await page.goBack()
-  await expect.poll(() => page.evaluate(() => history.state)).toEqual({ covers: 1 })
-  await expect(title).toHaveValue('Swim')
-  await title.fill('')
-  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /Discard/ }).click()
   await expect(title).toBeHidden()
   await page.goBack()
   await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()

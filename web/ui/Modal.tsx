@@ -39,7 +39,7 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   const close = () => {
     if (!busy) onClose?.()
   }
-  useCloseLayerOnBack(onClose !== undefined && !isHidden, close)
+  useCloseLayerOnBack(onClose !== undefined && !isHidden, close, 'everywhere')
   const cancel = (event: SyntheticEvent) => {
     // File fields inside the dialog also send "cancel" when no file was chosen.
     if (event.target !== event.currentTarget) return

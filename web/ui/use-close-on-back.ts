@@ -4,7 +4,7 @@ import { useEffect, useEffectEvent } from 'react'
 const conditions = {
   /** Where it would cover the list. On tablets, it is next to the list. */
   narrow: matchMedia('(max-width: 760px)'),
-  /** On phones and tablets, where people close dialogs with this button. */
+  /** On phones and tablets, where people close menus with this button. */
   mobile: matchMedia('(max-width: 1000px), (pointer: coarse)'),
   everywhere: matchMedia('all'),
 }
@@ -42,9 +42,13 @@ export function useCloseOnBack(
   useLayer(layers[level], open, close, conditions[condition])
 }
 
-/** Does the same for dialogs, drawers and menus of phones and tablets. */
-export function useCloseLayerOnBack(open: boolean, close: () => void): void {
-  useLayer(layers.dialog, open, close, conditions.mobile)
+/** Does the same for dialogs, drawers and menus. */
+export function useCloseLayerOnBack(
+  open: boolean,
+  close: () => void,
+  condition: 'mobile' | 'everywhere' = 'mobile',
+): void {
+  useLayer(layers.dialog, open, close, conditions[condition])
 }
 
 function useLayer(level: Layers, open: boolean, onBack: () => void, condition: MediaQueryList): void {
@@ -84,9 +88,7 @@ function removeUnusedEntries(): void {
 }
 
 function onPopState(): void {
-  // On computers, dialogs have no history entry, and what is behind them has to stay.
-  const isCovered = layers.dialog.length === 0 && document.querySelector('dialog:modal') !== null
-  if (!isGoingBack && !isCovered) for (const close of openLayers().slice(historyDepth()).reverse()) close()
+  if (!isGoingBack) for (const close of openLayers().slice(historyDepth()).reverse()) close()
   isGoingBack = false
   // A layer can stay open, such as a form that asks for confirmation. The next press of Back tries again.
   setTimeout(() => {
