@@ -79,6 +79,7 @@ test.each([
   ['the complete file', 200, { size: 3 }, { size: 3 }, 'ready'],
   ['a receipt one byte short', 200, { size: 2 }, 'INVALID_FILE_UPLOAD', 'unavailable'],
   ['an expired sign-in', 401, { code: 'SESSION_EXPIRED' }, 'SESSION_EXPIRED', 'expired'],
+  ['a response of the reverse proxy', 502, 'Bad Gateway', 'CONNECTION_FAILED', 'unavailable'],
 ])('reports an upload that ends with %s', async (_, status, receipt, expected, notice) => {
   class Transport extends EventTarget {
     upload = new EventTarget()

@@ -5,6 +5,7 @@ import { reportConnectionHealth } from './connection-health.ts'
 import { ApiError, reportIfExpired } from './request.ts'
 
 const STALL_TIMEOUT_MS = 30_000
+const NO_CONNECTION_MESSAGE = 'The upload could not connect. Your selected file is kept here.'
 
 /**
  * Uploads a file to the local API. Returns the server's receipt once `acceptReceipt` has confirmed that the file is
@@ -63,6 +64,8 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
   }
   const onLoad = () => {
     const receipt = parseReply(request.responseText)
+    // While Tavro restarts, its reverse proxy responds.
+    if (request.status >= 502 && !receipt.code) return fail(request.status, 'CONNECTION_FAILED', NO_CONNECTION_MESSAGE)
     if (request.status < 200 || request.status > 299) {
       const code = isNonEmptyString(receipt.code) ? receipt.code : 'FILE_UPLOAD_FAILED'
       reportIfExpired(url, request.status, code)
@@ -97,8 +100,7 @@ function send<Receipt>(...[url, file, csrf, acceptReceipt, signal, onProgress]: 
     'error',
     async () => {
       // Browsers report the same error if the file has changed since it was chosen.
-      if (await isFileReadable(file))
-        fail(503, 'CONNECTION_FAILED', 'The upload could not connect. Your selected file is kept here.')
+      if (await isFileReadable(file)) fail(503, 'CONNECTION_FAILED', NO_CONNECTION_MESSAGE)
       else {
         finish()
         reject(fileChangedError())

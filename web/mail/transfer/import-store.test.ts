@@ -61,8 +61,10 @@ test('imports all selected messages after one confirmation, in spite of temporar
   const busy = new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.')
   const bad = new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.')
   const connectionError = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
+  const restarting = [new ApiError(503, 'CAPACITY', 'Try later.'), new ApiError(502, 'REQUEST_FAILED', 'Failed.')]
   const first = Array.from({ length: 120 }, () => undefined)
-  const { store, clock, uploaded, api } = await createStore([...first, busy, bad, connectionError], 250)
+  const errors = [...first, busy, bad, connectionError, ...restarting]
+  const { store, clock, uploaded, api } = await createStore(errors, 250)
   const finished = async () => {
     await clock.advance(20_000)
     return store.state.notice
@@ -70,8 +72,13 @@ test('imports all selected messages after one confirmation, in spite of temporar
   const phases = new Map<string, ImportReceipt>()
   const sent: string[] = []
   api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items: [...phases.values()] })
+  api.renew = async ({ id }) => ({ item: { ...receipt, id }, duplicate: false })
   api.execute = async ({ id }) => {
     sent.push(id)
+    if (id === '50.eml' && sent.filter((each) => each === id).length === 1) {
+      phases.set(id, { ...receipt, id })
+      throw new ApiError(409, 'IMPORT_UPLOAD_EXPIRED', 'Expired.')
+    }
     // The response to one import is lost, and another import stays pending.
     const phase = id === '7.eml' ? 'pending' : 'imported'
     phases.set(id, { ...receipt, id, phase })

@@ -16,7 +16,14 @@ import { type Destinations, restoreAction, type SelectedBackup } from './saved-f
 
 const BATCH_SIZE = 100
 /** Errors after which an import of all messages continues by itself, because it often runs unattended. */
-const TEMPORARY_ERRORS = ['FILE_TRANSFER_BUSY', 'CONNECTION_FAILED', 'IMPORT_CHECK_CONTINUE']
+const TEMPORARY_ERRORS = [
+  'FILE_TRANSFER_BUSY',
+  'CONNECTION_FAILED',
+  'IMPORT_CHECK_CONTINUE',
+  // While Tavro restarts, first it and then its reverse proxy reject requests.
+  'CAPACITY',
+  'REQUEST_FAILED',
+]
 const TEMPORARY_ERROR_DELAY_MS = 10_000
 /** Delays in milliseconds before checking whether a message was imported although the server's response was lost. */
 const CHECK_DELAYS_MS = [500, 3000, 15_000]
@@ -306,7 +313,11 @@ export class ImportStore extends Store<ImportState> {
     if (!isReviewed && !(await this.#review(row, signal))) return false
     const receipt = this.#row(row.key)?.receipt
     const isReady = receipt && !isSettled(receipt.phase) && !this.#row(row.key)?.needsReview
-    return !isReady || (!signal.aborted && this.#import(receipt))
+    if (!isReady) return true
+    if (signal.aborted || !(await this.#import(receipt))) return false
+    // When the server restarts, it loses the uploads of messages that have been reviewed.
+    const latest = this.#row(row.key)
+    return !(isReviewed && latest?.needsReview) || this.#reviewAndImport(latest, signal)
   }
 
   async #run(job: ImportJob, work: Parameters<Task['run']>[0]): Promise<boolean> {
