@@ -321,6 +321,7 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     ['izmir', 'İzmir toplantısı'],
     ['controle', 'Contrôle'],
     ['mathématiques', 'MATHEMATIQUES 204'],
+    ['sympo', 'Poster-Symposium'],
   ])('a search for %j finds %j', async (query, title) => {
     await put({ title, start: '2045-05-10T10:00:00' })
     const search = (after: string, before: string) => listEvents(calendars(), { after, before, timeZone: zone, query })

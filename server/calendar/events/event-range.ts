@@ -8,8 +8,8 @@ import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { eventSummary, taskSummary } from '../entries/calendar-records.ts'
 import { formatLocalTime, isLocalTime, isZone, localTime, timeGaps, toZonedTime } from '../local-time.ts'
-import { hasAccentedMatch } from '../reading/accented-words.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
+import { hasMatchingWords } from '../reading/matching-words.ts'
 import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { isCrowded, type PageQuery, readCrowdedPage } from './crowded-page.ts'
 import type { TimeRange } from './crowding-series.ts'
@@ -88,21 +88,18 @@ export async function listEvents(
 }
 
 async function readUnlisted(calendars: CalendarsJmap, page: PageQuery, text: string): Promise<JsonObject[]> {
-  const reads = [
-    readUnlistedOccurrences(calendars, page),
-    ...(text ? [readAccentedMatches(calendars, page, text)] : []),
-  ]
+  const reads = [readUnlistedOccurrences(calendars, page), ...(text ? [readPartialMatches(calendars, page, text)] : [])]
   return (await Promise.all(reads)).flat()
 }
 
-/** Reads the events and tasks that Stalwart doesn't find because of an accent. */
-async function readAccentedMatches(calendars: CalendarsJmap, page: PageQuery, text: string): Promise<JsonObject[]> {
+/** Reads the events and tasks that Stalwart doesn't find because of an accent or an incomplete word. */
+async function readPartialMatches(calendars: CalendarsJmap, page: PageQuery, text: string): Promise<JsonObject[]> {
   const { text: _, ...filter } = page.filter
   const { events } = await readPageAt(calendars, { ...page, filter }, { position: 0 }).catch((error) => {
     if (error instanceof Failure && error.status !== 401) return { events: [] }
     throw error
   })
-  return events.filter((event) => hasAccentedMatch(event, text))
+  return events.filter((event) => hasMatchingWords(event, text))
 }
 
 /**

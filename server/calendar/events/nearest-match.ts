@@ -5,8 +5,8 @@ import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { objectsIn } from '../../jmap/responses.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
-import { hasAccentedMatch } from '../reading/accented-words.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
+import { hasMatchingWords } from '../reading/matching-words.ts'
 import { mayBeFrequent } from '../recurrence/too-frequent.ts'
 
 const PROPERTIES = ['id', 'title', 'locations', 'start', 'due', 'calendarIds', 'recurrenceRule']
@@ -22,7 +22,7 @@ export async function findNearestMatch(
   const nearest = await findNearest(calendars, filter, range)
   if (nearest || !calendars.isStalwart) return nearest
   const { text, ...others } = filter
-  return findNearest(calendars, others, range, (event) => hasAccentedMatch(event, text))
+  return findNearest(calendars, others, range, (event) => hasMatchingWords(event, text))
 }
 
 async function findNearest(

@@ -12,8 +12,8 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries, taskSummary } from '../entries/calendar-records.ts'
-import { hasAccentedMatch } from '../reading/accented-words.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
+import { hasMatchingWords } from '../reading/matching-words.ts'
 import { rulesOf } from '../recurrence/too-frequent.ts'
 import { findTaskOccurrence } from './task-exceptions.ts'
 
@@ -60,7 +60,7 @@ export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): P
   ])
   const tasks = [...cached.tasks.values()]
     .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
-    .filter((task) => !matchingIds || matchingIds.has(task.id) || hasAccentedMatch(task, query!))
+    .filter((task) => !matchingIds || matchingIds.has(task.id) || hasMatchingWords(task, query!))
     .sort(byStatusAndDue)
   const before = position === 0 ? -1 : tasks.findIndex(({ id }) => id === last)
   const start = before < 0 ? position : before + 1
