@@ -8,6 +8,8 @@ export interface Environment {
   isVisible(): boolean
   /** Calls `run` when the user returns to the page or the network is back. The returned function unsubscribes it. */
   onReturn(run: () => void): () => void
+  /** Reports that the network is back. The browser only notices that if the device itself was disconnected. */
+  reportReturn(): void
   /** Whether the page is in the background of a phone, which may suspend or close it without asking. */
   isSuspended(): boolean
   /** Calls `run` when that begins. The returned function unsubscribes it. */
@@ -18,6 +20,8 @@ export interface Environment {
   isNarrow(): boolean
 }
 
+const RETURN_EVENT = 'tavro-return'
+
 export const pageEnvironment: Environment = {
   clock: pageClock,
   isVisible: () => document.visibilityState === 'visible',
@@ -26,9 +30,11 @@ export const pageEnvironment: Environment = {
     const { signal } = end
     window.addEventListener('focus', run, { signal })
     window.addEventListener('online', run, { signal })
+    window.addEventListener(RETURN_EVENT, run, { signal })
     document.addEventListener('visibilitychange', () => document.hidden || run(), { signal })
     return () => end.abort()
   },
+  reportReturn: () => void window.dispatchEvent(new Event(RETURN_EVENT)),
   isSuspended,
   onSuspend(run) {
     const listener = () => isSuspended() && run()

@@ -31,7 +31,7 @@ export class TestClock {
   }
 
   /** Simulates that the user returns to the page or the network is back. */
-  async triggerReturn(): Promise<void> {
+  triggerReturn = async (): Promise<void> => {
     for (const run of [...this.#returnListeners]) run()
     await flushPromises()
   }
@@ -47,6 +47,7 @@ export function testEnvironment(clock: TestClock): Environment {
     clock,
     isVisible: () => true,
     onReturn: clock.onReturn,
+    reportReturn: clock.triggerReturn,
     addUnsavedWork: () => () => {},
     isSuspended: () => false,
     onSuspend: () => () => {},

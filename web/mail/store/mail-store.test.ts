@@ -154,17 +154,22 @@ test('navigation keeps its position when the open message is moved or deleted el
   expect(mail().selected).toBe('m2')
 })
 
-test('a message that failed to load is loaded when the network is back', async () => {
+test.each([
+  ['the network is back', (clock: TestClock) => clock.triggerReturn()],
+  ['the server can be reached again, as after a tunnel', (clock: TestClock) => clock.advance(10_000)],
+])('a message that failed to load is loaded when %s', async (_, reconnect) => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
-  server.beforeResponse.message = () => {
+  const fail = () => {
     throw new Error('Offline.')
   }
+  server.beforeResponse = { message: fail, mailState: fail }
+  await clock.advance(10_000)
   mail().select('m2')
   await flushPromises()
   expect(mail().detailError).toBe('Offline.')
   server.beforeResponse = {}
-  await clock.triggerReturn()
+  await reconnect(clock)
   expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
 })
 
