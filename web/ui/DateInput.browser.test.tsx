@@ -17,6 +17,7 @@ function Period() {
       <DateInput
         type="date"
         aria-label="End"
+        required
         min={start!}
         value={end!}
         onChange={({ target: { value } }) => setPeriod([start!, value])}
@@ -43,4 +44,7 @@ test('a year of two digits is one of this century', async () => {
   await userEvent.keyboard('031827{Enter}')
   await expect.element(start).toHaveValue('2027-03-17')
   await expect.element(end).toHaveValue('2027-03-18')
+  // There is no February 30. Enter must not save the old date instead.
+  await userEvent.keyboard('{ArrowLeft}{ArrowLeft}0230{Enter}')
+  await expect.element(end).toHaveValue('')
 })

@@ -10,8 +10,8 @@ type DateInputProps = Omit<ComponentProps<'input'>, 'onChange'> & {
 }
 
 /**
- * An input for a date. While somebody types, it may contain a day that doesn't exist, such as February 30, for which
- * browsers return an empty value. The old date must not replace that before the input is left.
+ * An input for a date. It may contain a day that doesn't exist, such as June 31, for which browsers return an empty
+ * value. The old date must not replace that while somebody types, and not in a form either, which would save it.
  */
 export function DateInput({ type, value, isOptional = false, onChange, ...props }: DateInputProps) {
   const input = useRef<HTMLInputElement>(null)
@@ -23,6 +23,7 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
     const shownValue = isTyping ? completeYear(current.value) : current.value
     if (![shownValue, `${shownValue}:00`].includes(value)) current.value = value
   }
+  const finish = ({ required, validity }: HTMLInputElement) => !(required && validity.badInput) && showValue(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new type changes the value
   useLayoutEffect(() => showValue(true), [type, value])
   return (
@@ -35,8 +36,8 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
       onChange={({ target: { value, validity } }) => {
         if (isOptional || value !== '') onChange({ target: { value: completeYear(value), validity } })
       }}
-      onKeyDown={({ key }) => key === 'Enter' && showValue(false)}
-      onBlur={() => showValue(false)}
+      onKeyDown={({ key, currentTarget }) => key === 'Enter' && finish(currentTarget)}
+      onBlur={({ currentTarget }) => finish(currentTarget)}
     />
   )
 }
