@@ -259,6 +259,15 @@ test('a shared folder can be read but not changed, until the access is revoked',
   await jonas.context().close()
 })
 
+test('a small laptop uses most of its height for the preview of a picture', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 1366, height: 641 })
+  await openFiles(page, tavro)
+  await row(page, 'Pond').click()
+  await row(page, 'pond-sketch.png').click()
+  await button(page, 'Preview file').click()
+  await expect.poll(async () => (await page.locator('.image-area').boundingBox())?.height).toBeGreaterThan(500)
+})
+
 test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
   page,
   tavro,
