@@ -227,5 +227,5 @@ test('text follows the font size of the browser, and a phone in landscape orient
       .length
   expect(await page.evaluate(countTruncatedNames)).toBe(0)
   await page.getByText('Re: Willow Park: planting plan').first().click()
-  await expect(page.frameLocator('.email-frame-shell > iframe').locator('body')).toHaveCSS('font-size', '22.5px')
+  await expect(page.frameLocator('.email-frame-shell > iframe').locator('body')).toHaveCSS('font-size', '23px')
 })

@@ -207,3 +207,13 @@ test('only frames in WebKit browsers may run scripts, which their security polic
     expect(messageFrameSandbox(`Mozilla/5.0 (iPhone) AppleWebKit/605.1.15 ${name}`)).toContain('allow-scripts')
   expect(messageFrameSandbox(navigator.userAgent)).not.toContain('allow-scripts')
 })
+
+test('text without a size is readable, also in newsletters that change the size of "rem"', async () => {
+  const frame = document.createElement('iframe')
+  frame.srcdoc = buildMessageDocument('<style>html { font-size: 10px }</style>Hi')
+  const loaded = new Promise((resolve) => frame.addEventListener('load', resolve))
+  document.body.append(frame)
+  await loaded
+  expect(getComputedStyle(frame.contentDocument!.body).fontSize).toBe('15px')
+  frame.remove()
+})

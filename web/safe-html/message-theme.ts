@@ -3,15 +3,16 @@
  * others keep it readable and inside the frame.
  */
 export function baseStyles(scale: number): string {
-  // Follows the font size of the browser, like the page around the message. 1rem is usually 16px.
-  const textSize = `${Math.round(15 * scale) / 16}rem`
+  // Follows the font size that is set in the browser, usually 16px. Newsletters could change the meaning of "rem".
+  const browserScale = Number.parseFloat(getComputedStyle(document.documentElement).fontSize) / 16
+  const textSize = Math.round(15 * scale * browserScale)
   return `
 html { overflow: hidden; scrollbar-width: thin }
 body {
   display: flow-root;
   margin: 0;
   padding: 4px;
-  font: ${textSize}/1.65 system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
+  font: ${textSize}px/1.65 system-ui, -apple-system, "Segoe UI", Roboto, "Helvetica Neue", sans-serif;
   overflow-wrap: anywhere;
   -webkit-text-size-adjust: 100%;
 }
