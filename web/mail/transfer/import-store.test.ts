@@ -94,6 +94,28 @@ test('imports all selected messages after one confirmation, in spite of temporar
   expect([new Set(sent).size, store.state.waiting.length, store.remaining()]).toEqual([249, 0, 1])
 })
 
+test('continues an import when the mail server is available again', async () => {
+  const upstreamError = new ApiError(502, 'UPSTREAM_ERROR', 'The mail server could not complete the request.')
+  const { store, clock, api } = await createStore([undefined, undefined, upstreamError])
+  const { options } = api
+  const sent: string[] = []
+  api.options = async () => {
+    throw upstreamError
+  }
+  api.execute = async ({ id }) => {
+    sent.push(id)
+    if (sent.length === 1) throw upstreamError
+    return { ...receipt, id, phase: 'imported' }
+  }
+  await store.importAll()
+  await clock.advance(11_000)
+  await expect.poll(() => sent).toEqual(['1.eml', '1.eml', '2.eml'])
+  expect(store.state.rows[2]).toMatchObject({ state: 'selected', error: undefined })
+  api.options = options
+  await clock.advance(11_000)
+  await expect.poll(() => store.state.notice).toBe('3 imported.')
+})
+
 test('each import reports its own numbers, even after it was paused', async () => {
   const { store, api } = await createStore([], 150)
   const phases = new Map<string, ImportReceipt>()

@@ -346,6 +346,13 @@ export class ImportStore extends Store<ImportState> {
     if (this.isRunning) this.set({ options })
   }
 
+  #canReloadHistory(): Promise<boolean> {
+    return this.#reloadHistory().then(
+      () => true,
+      () => false,
+    )
+  }
+
   #selectedFiles(): ImportMessageFile[] {
     return [...this.state.rows.map(({ file }) => file), ...this.state.waiting]
   }
@@ -397,8 +404,10 @@ export class ImportStore extends Store<ImportState> {
       if (item.phase !== 'prepared') void this.#api.release(upload.uploadId).catch(() => {})
       return true
     } catch (error) {
-      if (this.isRunning) this.#showReviewError(row, error, signal.aborted)
-      return !signal.aborted && this.isRunning && !this.#stopsReview(error)
+      const isUnavailable = isServerError(error) && !(await this.#canReloadHistory())
+      const resumeTime = this.#retryTime(error, isUnavailable)
+      if (this.isRunning) this.#showReviewError(row, error, signal.aborted, resumeTime !== undefined)
+      return !signal.aborted && this.isRunning && !this.#stopsReview(error, resumeTime)
     }
   }
 
@@ -423,10 +432,9 @@ export class ImportStore extends Store<ImportState> {
     this.#update(({ receipt }) => receipt?.id === id, { upload: undefined, needsReview: true })
   }
 
-  #showReviewError({ key, receipt }: ImportRow, error: unknown, paused: boolean): void {
+  #showReviewError({ key, receipt }: ImportRow, error: unknown, paused: boolean, willRetry: boolean): void {
     const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
     const message = errorMessage(error, FALLBACK_ERROR)
-    const willRetry = this.#retryTime(error) !== undefined
     if (receipt) {
       const state = isExpired || willRetry ? 'expired' : 'error'
       const errorText = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
@@ -446,8 +454,7 @@ export class ImportStore extends Store<ImportState> {
    * Whether every further file would fail with the same error. If the mail server limits uploads, the review continues
    * as soon as it accepts them again.
    */
-  #stopsReview(error: unknown): boolean {
-    const resumeTime = this.#retryTime(error)
+  #stopsReview(error: unknown, resumeTime: number | undefined): boolean {
     if (resumeTime !== undefined) this.set({ resumeTime })
     return (
       resumeTime !== undefined ||
@@ -458,10 +465,14 @@ export class ImportStore extends Store<ImportState> {
     )
   }
 
-  /** When to continue after a temporary error. Undefined for all other errors. */
-  #retryTime(error: unknown): number | undefined {
-    const isTemporary = this.state.isImportingAll && error instanceof ApiError && TEMPORARY_ERRORS.includes(error.code)
-    return rateLimitEnd(error) ?? (isTemporary ? Date.now() + TEMPORARY_ERROR_DELAY_MS : undefined)
+  /**
+   * When to continue after a temporary error. Undefined for all other errors. `isUnavailable` means that other requests
+   * fail as well, for example because the mail server is being updated.
+   */
+  #retryTime(error: unknown, isUnavailable: boolean): number | undefined {
+    const isTemporary = isUnavailable || (error instanceof ApiError && TEMPORARY_ERRORS.includes(error.code))
+    const canContinue = this.state.isImportingAll && isTemporary
+    return rateLimitEnd(error) ?? (canContinue ? Date.now() + TEMPORARY_ERROR_DELAY_MS : undefined)
   }
 
   /**
@@ -503,16 +514,15 @@ export class ImportStore extends Store<ImportState> {
       this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
       return false
     } catch (error) {
-      const isReloaded = await this.#reloadHistory().then(
-        () => true,
-        () => false,
-      )
+      const isReloaded = await this.#canReloadHistory()
+      const isUnavailable = isServerError(error) && !isReloaded
       const saved = this.state.options?.items.find(({ id }) => id === receipt.id)
       const latest = saved && isReloaded ? await this.#confirm(saved) : saved
       if (latest) this.updateReceipt(latest)
       if (isSettled(latest?.phase)) return true
       // Trying again is safe: if the import has already started, the server only returns its status.
-      if (this.state.isImportingAll && latest?.phase !== 'pending') this.set({ resumeTime: this.#retryTime(error) })
+      if (this.state.isImportingAll && latest?.phase !== 'pending')
+        this.set({ resumeTime: this.#retryTime(error, isUnavailable) })
       // An error with one message doesn't stop the others if it is certain that this message was not imported.
       const canSkip = isReloaded && latest?.phase === 'prepared' && this.state.resumeTime === undefined
       if (latest?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
@@ -535,6 +545,10 @@ function ignoreNotFound(error: unknown): void {
 /** Whether the message is in the account. */
 function isInAccount(state: RowState): boolean {
   return state === 'imported' || state === 'present'
+}
+
+function isServerError(error: unknown): boolean {
+  return error instanceof ApiError && error.status >= 500
 }
 
 function hasCode(error: unknown, code: string): boolean {
