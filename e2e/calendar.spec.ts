@@ -100,11 +100,13 @@ test('a date is typed over another one, even if the new month lacks the old day'
   const start = page.getByLabel('Event starts')
   await typeOver(start, '2026-12-30T09:00', '02152027')
   await expect(start).toHaveValue('2027-02-15T09:00')
-  // There is no February 30. The event must not be saved on another day.
-  await typeOver(start, '2026-12-30T09:00', '02')
   await page.getByLabel('Event title').fill('Team')
-  await page.getByRole('button', { name: 'Save event' }).click()
-  await expect(start).toBeFocused()
+  // Neither February 30 nor a year of the first century may be saved, and not the old date either.
+  for (const keys of ['02', '021527']) {
+    await typeOver(start, '2026-12-30T09:00', keys)
+    await page.getByRole('button', { name: 'Save event' }).click()
+    await expect(start).toBeFocused()
+  }
 })
 
 test('the week view shows how long a night event lasts, and events whose time is invalid', async ({ page, mail }) => {

@@ -1,12 +1,12 @@
-import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
+import { type ChangeEvent, type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
 
-type DateInputProps = Omit<ComponentProps<'input'>, 'onChange'> & {
+type DateInputProps = ComponentProps<'input'> & {
   type: 'date' | 'datetime-local'
   value: string
   /** Whether the user can remove the date. */
   isOptional?: boolean
   /** Called with complete dates, and with an empty one if it is optional. */
-  onChange(event: { target: Pick<HTMLInputElement, 'value' | 'validity'> }): void
+  onChange(event: ChangeEvent<HTMLInputElement>): void
 }
 
 /**
@@ -17,15 +17,13 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
   const input = useRef<HTMLInputElement>(null)
   // React would also write each value into the attribute. Then Firefox forgets an incomplete date.
   const [firstValue] = useState(value)
-  const showValue = (isTyping: boolean) => {
+  const showValue = () => {
     const { current } = input
-    if (!current) return
-    const shownValue = isTyping ? completeYear(current.value) : current.value
-    if (![shownValue, `${shownValue}:00`].includes(value)) current.value = value
+    const isShown = current && [current.value, `${current.value}:00`].includes(value)
+    if (current && !isShown) current.value = value
   }
-  const finish = ({ required, validity }: HTMLInputElement) => !(required && validity.badInput) && showValue(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new type changes the value
-  useLayoutEffect(() => showValue(true), [type, value])
+  useLayoutEffect(showValue, [type, value])
   return (
     <input
       {...props}
@@ -33,16 +31,8 @@ export function DateInput({ type, value, isOptional = false, onChange, ...props 
       type={type}
       defaultValue={firstValue}
       data-empty={value === '' || undefined}
-      onChange={({ target: { value, validity } }) => {
-        if (isOptional || value !== '') onChange({ target: { value: completeYear(value), validity } })
-      }}
-      onKeyDown={({ key, currentTarget }) => key === 'Enter' && finish(currentTarget)}
-      onBlur={({ currentTarget }) => finish(currentTarget)}
+      onChange={(event) => (isOptional || event.target.value !== '') && onChange(event)}
+      onBlur={({ target: { required, validity } }) => !(required && validity.badInput) && showValue()}
     />
   )
-}
-
-/** People type "27" for 2027, but browsers take that for a year of the first century. */
-function completeYear(date: string): string {
-  return date.replace(/^00(?=[1-9])/, '20')
 }

@@ -11,7 +11,7 @@ interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
   onChange(value: string): void
 }
 
-/** Earlier years are typing errors, such as 207 for 2027, after which nobody would find the entry. */
+/** Earlier years are typing errors, such as 27 or 207 for 2027, after which nobody would find the entry. */
 const EARLIEST = '1000-01-01T00:00:00'
 const LATEST = '9998-12-31T23:59:59'
 
