@@ -108,7 +108,9 @@ test('an unsaved form is hidden when the session expires, and returns only for t
   await page.getByRole('button', { name: 'New Contact' }).click()
   await name.fill('Bo Boatman')
   await saveUnderEndedSignIn()
-  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Reconnect' }).click()
+  await page.keyboard.type('tavro')
+  await page.keyboard.press('Enter')
   await expect(name).toHaveValue('Bo Boatman')
 
   await saveUnderEndedSignIn()
