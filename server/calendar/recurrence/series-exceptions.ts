@@ -37,7 +37,7 @@ export function exceptionWith(
   // Stalwart would return this exception in place of the series.
   if (series.showWithoutTime === true || fields.showWithoutTime === true)
     throw unavailable(
-      'This server cannot store a changed occurrence that is all-day. Change the entire series instead.',
+      'This server cannot store a change to one day of this series. Delete that day and create a new event for it.',
     )
   if (series.timeZone && fields.timeZone === null)
     throw unavailable('On this server, every occurrence of this series needs a time zone. Choose one.')
