@@ -4,6 +4,7 @@ import { isEmailAddress } from '../../shared/mail/mail-address.ts'
 import { isComposing } from '../lib/is-composing.ts'
 import { isTouchScreen } from '../lib/touch-screen.ts'
 import { addressInput, endsWithAddress, pasteAddresses } from '../ui/address-input.ts'
+import { showInView } from '../ui/show-in-view.ts'
 import { GroupRecipientsReview } from '../workspace/recipients/GroupRecipientsReview.tsx'
 import { type RecipientSuggestion, withRecipients } from '../workspace/recipients/suggestions.ts'
 import { type ContactsAccount, useRecipientSuggestions } from './use-recipient-suggestions.ts'
@@ -83,6 +84,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
     })
     input.current?.focus()
     input.current?.setSelectionRange(text.length, text.length)
+    showInView(input.current)
   }
   const choose = (suggestion: RecipientSuggestion) => {
     if (!typed || !account) return
@@ -165,6 +167,7 @@ export function RecipientField({ label, name, value, readOnly, account, others, 
                 // biome-ignore lint/a11y/useFocusableInteractive: the field keeps the focus and refers to the option
                 <div
                   key={suggestion.key}
+                  ref={index === markedIndex ? showInView : undefined}
                   id={`${id}-${index}`}
                   role="option"
                   aria-selected={index === highlighted}
