@@ -1034,6 +1034,7 @@ describe('Stalwart', () => {
     const action = await actionFor(await list(...range), 1, moved)
     expect(await save(action)).toEqual({ id })
     expect(await save(action)).toEqual({ id, unchanged: true })
+    await expect(save({ ...action, title: 'Edited in an old tab' })).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
     expect(await overview()).toEqual(['07 Days', '09 Days', '10 Moved'])
     await editFirst(await list(...range), 0, { kind: 'delete' })
     expect(await overview()).toEqual(['09 Days', '10 Moved'])

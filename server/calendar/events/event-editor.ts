@@ -5,7 +5,7 @@ import { type Check, isAnything, oneOf, optional, record } from '../../../shared
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject } from '../../jmap/object-write.ts'
 import { Failure } from '../../lib/failure.ts'
-import { isRevision } from '../../lib/revision.ts'
+import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { defaultsUnavailable } from '../entries/calendar-alerts.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
@@ -349,7 +349,8 @@ export class EventEditor {
     const recurrenceId = String(action.recurrenceId)
     const before = overrideAt(base, recurrenceId)
     if (kind === 'delete' && before?.excluded === true) return { id, unchanged: true }
-    if (kind === 'save' && (await readSeparateDay(this.#actions, base, recurrenceId, eventChanged)))
+    const change = revisionOf(action).slice(0, 16)
+    if (kind === 'save' && (await readSeparateDay(this.#actions, base, recurrenceId, eventChanged, change)))
       return { id, unchanged: true }
     if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
     const { state, row: occurrence } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
@@ -374,7 +375,7 @@ export class EventEditor {
     const isAllDay = base.showWithoutTime === true || desired.showWithoutTime === true
     const isSeparated = kind === 'save' && calendars.isStalwart && isAllDay && participantsOf(base).length === 0
     if (isSeparated) {
-      const day = separateDay(base, { ...occurrence, ...desired, recurrenceId })
+      const day = separateDay(base, { ...occurrence, ...desired, recurrenceId }, change)
       await storeSeparateDay(this.#actions, day, fields, EVENT_WRITE_FAILURES)
     }
     const isRemoved = kind === 'delete' || isSeparated

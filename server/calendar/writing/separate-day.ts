@@ -23,15 +23,19 @@ const SERIES_MEMBERS = [
   'sequence',
 ]
 
-/** Always the same for a day, so that a repeated request does not create another entry. */
-const uidOfDay = (series: JsonObject, recurrenceId: string) => `${series.uid}-${recurrenceId.slice(0, 10)}`
+/**
+ * Always the same for a request, so that repeating it does not create another entry. `change` identifies the request,
+ * unless there is only one way to change the day.
+ */
+const uidOfDay = (series: JsonObject, recurrenceId: string, change: string) =>
+  `${series.uid}-${recurrenceId.slice(0, 10)}${change && `-${change}`}`
 
 /** Returns one day of a series as a new entry. */
-export function separateDay(series: JsonObject, occurrence: JsonObject): JsonObject {
+export function separateDay(series: JsonObject, occurrence: JsonObject, change = ''): JsonObject {
   const members = Object.entries(occurrence).filter(
     ([name, value]) => !SERIES_MEMBERS.includes(name) && value !== null && value !== undefined,
   )
-  return asNewEntry({ ...Object.fromEntries(members), uid: uidOfDay(series, String(occurrence.recurrenceId)) })
+  return asNewEntry({ ...Object.fromEntries(members), uid: uidOfDay(series, String(occurrence.recurrenceId), change) })
 }
 
 /**
@@ -58,8 +62,9 @@ export async function readSeparateDay(
   series: JsonObject,
   recurrenceId: unknown,
   changed: WriteFailures['changed'],
+  change = '',
 ): Promise<JsonObject | undefined> {
   if (typeof recurrenceId !== 'string' || overrideAt(series, recurrenceId)?.excluded !== true) return undefined
-  const [day] = (await readStoredCopies(actions, uidOfDay(series, recurrenceId), 1, changed)).list
+  const [day] = (await readStoredCopies(actions, uidOfDay(series, recurrenceId, change), 1, changed)).list
   return day
 }
