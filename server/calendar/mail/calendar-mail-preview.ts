@@ -11,11 +11,11 @@ import { objectIn, shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { eventSummary, isSeries, participantsOf } from '../entries/calendar-records.ts'
+import { durationOf, eventSummary, isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { tzidOf } from '../entries/file-form.ts'
 import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { eventFingerprint } from '../reading/event-changes.ts'
+import { durationInSeconds, eventFingerprint } from '../reading/event-changes.ts'
 import { isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
@@ -279,11 +279,10 @@ function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
 
 function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
   const isAllDay = one.showWithoutTime === true
-  // Events without an end. All-day ones last a day.
-  const durationOf = ({ duration }: JsonObject) => duration ?? (isAllDay ? 'P1D' : 'PT0S')
+  const [duration, otherDuration] = [one, other].map((event) => durationInSeconds(durationOf(event), one.start))
   return (
     String(one.title ?? '') === String(other.title ?? '') &&
-    durationOf(one) === durationOf(other) &&
+    duration === otherDuration &&
     isAllDay === (other.showWithoutTime === true) &&
     (isAllDay ? one.start === other.start : isSameStart(one, other))
   )

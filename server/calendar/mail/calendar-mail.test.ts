@@ -343,11 +343,17 @@ describe.each(servers)('$name', (server) => {
 
   test('says if a forwarded event has another time in the calendar', async () => {
     const uid = crypto.randomUUID()
-    const forward = (start: string) => receive('PUBLISH', ['BEGIN:VEVENT', `UID:${uid}`, start, 'END:VEVENT'])
-    const message = forward('DTSTART;VALUE=DATE:20320503')
-    await add(message)
-    expect((await preview(message)).items).toMatchObject([{ match: { event: { uid } }, reason: '' }])
-    expect((await preview(forward('DTSTART;VALUE=DATE:20320504'))).items).toMatchObject([
+    const forward = (start: string, duration = 'P1W') =>
+      receive('PUBLISH', [
+        'BEGIN:VEVENT',
+        `UID:${uid}`,
+        `DTSTART;VALUE=DATE:${start}`,
+        `DURATION:${duration}`,
+        'END:VEVENT',
+      ])
+    await add(forward('20320503'))
+    expect((await preview(forward('20320503', 'P7D'))).items).toMatchObject([{ match: { event: { uid } }, reason: '' }])
+    expect((await preview(forward('20320504'))).items).toMatchObject([
       { match: { event: { uid } }, canAdd: false, reason: expect.stringContaining('another time') },
     ])
   })

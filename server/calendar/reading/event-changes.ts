@@ -99,7 +99,7 @@ function withoutGuestRoles(participants: JsonObject): JsonObject {
   return Object.fromEntries(members)
 }
 
-function durationInSeconds(duration: unknown, start: unknown): unknown {
+export function durationInSeconds(duration: unknown, start: unknown): unknown {
   try {
     const relativeTo = Temporal.PlainDateTime.from(String(start))
     return Temporal.Duration.from(String(duration ?? 'PT0S')).total({ unit: 'second', relativeTo })
