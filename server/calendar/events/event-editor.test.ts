@@ -1026,7 +1026,8 @@ describe('Stalwart', () => {
       timeZone: null,
       recurrenceRule: { frequency: 'daily', count: 3 },
     }
-    const id = await put({ title: 'Days', start: '2033-03-07T00:00:00', ...days })
+    const appearance = { keywords: { Family: true }, color: 'turquoise' }
+    const id = await put({ title: 'Days', start: '2033-03-07T00:00:00', ...days, ...appearance })
     const range = ['2033-03-07T00:00:00', '2033-03-11T00:00:00'] as const
     const overview = async () =>
       (await list(...range)).map(({ start, title }) => `${start.slice(8, 10)} ${title}`).sort()
@@ -1036,6 +1037,8 @@ describe('Stalwart', () => {
     expect(await save(action)).toEqual({ id, unchanged: true })
     await expect(save({ ...action, title: 'Edited in an old tab' })).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
     expect(await overview()).toEqual(['07 Days', '09 Days', '10 Moved'])
+    const entries = mail.account(anna.login).calendars.events.all()
+    expect(entries.find(({ content }) => content.title === 'Moved')?.content).toMatchObject(appearance)
     await editFirst(await list(...range), 0, { kind: 'delete' })
     expect(await overview()).toEqual(['09 Days', '10 Moved'])
 

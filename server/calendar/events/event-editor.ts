@@ -375,7 +375,9 @@ export class EventEditor {
     const isAllDay = base.showWithoutTime === true || desired.showWithoutTime === true
     const isSeparated = kind === 'save' && calendars.isStalwart && isAllDay && participantsOf(base).length === 0
     if (isSeparated) {
-      const day = separateDay(base, { ...occurrence, ...desired, recurrenceId }, change)
+      // Listed occurrences don't contain these.
+      const { keywords, color } = base
+      const day = separateDay(base, { keywords, color, ...occurrence, ...desired, recurrenceId }, change)
       await storeSeparateDay(this.#actions, day, fields, EVENT_WRITE_FAILURES)
     }
     const isRemoved = kind === 'delete' || isSeparated
