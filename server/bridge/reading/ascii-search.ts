@@ -7,6 +7,8 @@ import type { MessageFilter } from './matches.ts'
 
 /** Shorter texts occur in almost every message. */
 const SEARCHABLE = /[a-z0-9]{4}/i
+/** With this many others, such as in a quoted sentence, the short words aren't needed to find the right messages. */
+const ENOUGH_WORDS = 3
 /** Reading so few messages doesn't block other requests for long. */
 const BATCH_SIZE = 500
 const FIELDS = ['From', 'To', 'Cc', 'Bcc', 'Subject']
@@ -32,10 +34,12 @@ export function toAsciiSearch(nodes: readonly SearchNode[]): AsciiSearch | undef
   const nonAscii = terms.filter(isNonAscii)
   const words = nonAscii.filter((term) => 'field' in term)
   const short = words.filter(({ value }) => !SEARCHABLE.test(value))
-  if (words.length === 0 || words.length < nonAscii.length || short.some(({ field }) => field === 'body'))
+  const hasEnoughOthers = terms.filter((term) => 'field' in term).length - short.length >= ENOUGH_WORDS
+  const shortWords = hasEnoughOthers ? [] : short
+  if (words.length === 0 || words.length < nonAscii.length || shortWords.some(({ field }) => field === 'body'))
     return undefined
   const others = terms.filter((term) => !isNonAscii(term))
-  return { terms: [...others, ...words.flatMap(asciiPieces)], shortWords: short }
+  return { terms: [...others, ...words.flatMap(asciiPieces)], shortWords }
 }
 
 /** Returns the spelling with typographic quotes. What remains of it without them is part of the other one, too. */

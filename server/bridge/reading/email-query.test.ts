@@ -314,9 +314,11 @@ test.each([
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
+  ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
-  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет']
-  const { mailbox, findSubjects } = mailboxWith(messages.map((subject): TestMessage => ({ subject })))
+  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет'].map((subject): TestMessage => ({ subject }))
+  const plan = { subject: 'Plan', more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n' }
+  const { mailbox, findSubjects } = mailboxWith([...messages, plan])
   for (const method of ['sort', 'search'] as const) {
     const { [method]: ask } = mailbox
     mailbox[method] = async (path, node) => {
