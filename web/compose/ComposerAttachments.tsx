@@ -13,6 +13,7 @@ import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
 import { isBlocked, isSaveOpen } from './file-work.ts'
 import { insertAttachment } from './inline-images.ts'
+import { keepWriting } from './keep-writing.ts'
 import { ComposerTemplates } from './templates/ComposerTemplates.tsx'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
@@ -34,6 +35,7 @@ export function ComposerAttachments() {
           className="quiet"
           multiple
           disabled={blocked}
+          onMouseDown={keepWriting}
           onFiles={(files) => addFiles(composer, files)}
         >
           <Icon name="paperclip" />

@@ -3,6 +3,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import type { ComposerState } from './composer.ts'
 import { DeliveryTime } from './DeliveryTime.tsx'
 import { isSaved } from './in-tab-drafts.ts'
+import { keepWriting } from './keep-writing.ts'
 import { send } from './send-message.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
@@ -43,7 +44,7 @@ function SaveButton({ primary }: { primary: boolean }) {
   const busy = useComposerState((state) => state.busy)
   const failed = useComposerState(({ error, record }) => error !== '' && record !== null && !isSaved(record))
   return (
-    <button type="submit" className={primary ? 'primary' : 'button'} disabled={disabled}>
+    <button type="submit" className={primary ? 'primary' : 'button'} disabled={disabled} onMouseDown={keepWriting}>
       {busy ? 'Saving...' : failed && !pending ? 'Retry save' : 'Save draft'}
     </button>
   )
