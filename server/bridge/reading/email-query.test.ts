@@ -102,6 +102,7 @@ test.each([
   [{ from: 'Hans Müller' }, 'list'],
   [{ from: 'Müller, Hans' }, 'list'],
   [{ from: '"Hans Müller"' }, ''],
+  [{ from: '"Hans Müller, Hans Müller, Hans Müller"' }, ''],
   [{ text: 'O’Brien' }, 'straight curly'],
   [{ text: "o'brien" }, 'straight curly'],
   [{ text: '“at the pond”' }, 'straight'],

@@ -8,7 +8,7 @@ import { flagsFromKeyword } from '../keywords.ts'
 
 const MAX_CONDITIONS = 100
 const MAX_TEXT_LENGTH = 1000
-/** Longer phrases often contain a line break in the message, which Dovecot doesn't take for a space. */
+/** Longer phrases often contain a line break in the text, which Dovecot doesn't take for a space. */
 const MAX_PHRASE_LENGTH = 30
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
@@ -60,7 +60,7 @@ export function parseMailFilter(filter: unknown, account: Account, listing: List
       const field = TEXT_FIELDS.find((name) => name === key)
       if (field && isNonEmptyLine(value, MAX_TEXT_LENGTH))
         return searchWords(value)
-          .flatMap(splitLongPhrase)
+          .flatMap((word) => (['text', 'body'].includes(field) ? splitLongPhrase(word) : word))
           .map((word) => wordNode(field, word))
       const term = termOf(key, value)
       if (term) {
