@@ -94,7 +94,7 @@ describe('the guests of a meeting', () => {
 
   test('are rejected with the address that has to be corrected', async () => {
     await expect(patch([host, second, guest('odd one@b.test')])).rejects.toThrow('"odd one@b.test" is not')
-    await expect(patch([host, second, guest('BEN@tavro.test')])).rejects.toThrow('BEN@tavro.test is in the list')
+    await expect(patch([host, second, guest('BEN@tavro.test')])).rejects.toThrow('"BEN@tavro.test" is listed twice')
   })
 
   test('can only be changed by the organizer, who needs a calendar identity', async () => {

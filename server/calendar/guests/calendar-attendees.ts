@@ -100,14 +100,14 @@ const invalid = (message: string) => new Failure(400, 'INVALID_ATTENDEES', messa
 
 /** Names the address that has to be corrected, which would be hard to find among 200 guests. */
 function checkGuests(list: unknown, addressAt: (id: string) => string | undefined): GuestEntry[] {
+  const advice = 'Check guest names and email addresses.'
   const isList = Array.isArray(list) && list.length <= MAX_GUESTS && list.every(isGuest)
-  if (!isList || new Set(list.map(({ id }) => id)).size < list.length)
-    throw invalid('Check guest names and email addresses.')
+  if (!isList || new Set(list.map(({ id }) => id)).size < list.length) throw invalid(advice)
   const addresses = new Set<string>()
   for (const { id, email } of list) {
-    if (!isGuestAddress(email) && addressAt(id) !== email) throw invalid(`"${email}" is not a valid email address.`)
+    if (!isGuestAddress(email) && addressAt(id) !== email) throw invalid(`${advice} "${email}" is not valid.`)
     const key = email.trim().toLowerCase()
-    if (addresses.has(key)) throw invalid(`${email} is in the list of guests twice.`)
+    if (addresses.has(key)) throw invalid(`${advice} "${email}" is listed twice.`)
     addresses.add(key)
   }
   return list
