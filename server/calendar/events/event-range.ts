@@ -9,7 +9,7 @@ import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { eventSummary, taskSummary } from '../entries/calendar-records.ts'
 import { formatLocalTime, isLocalTime, isZone, localTime, timeGaps, toZonedTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
-import { hasMatchingWords } from '../reading/matching-words.ts'
+import { wordMatcher } from '../reading/matching-words.ts'
 import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { isCrowded, type PageQuery, readCrowdedPage } from './crowded-page.ts'
 import type { TimeRange } from './crowding-series.ts'
@@ -99,7 +99,7 @@ async function readPartialMatches(calendars: CalendarsJmap, page: PageQuery, tex
     if (error instanceof Failure && error.status !== 401) return { events: [] }
     throw error
   })
-  return events.filter((event) => hasMatchingWords(event, text))
+  return events.filter(wordMatcher(text))
 }
 
 /**

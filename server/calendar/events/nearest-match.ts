@@ -6,7 +6,7 @@ import { objectsIn } from '../../jmap/responses.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
-import { hasMatchingWords } from '../reading/matching-words.ts'
+import { wordMatcher } from '../reading/matching-words.ts'
 import { mayBeFrequent } from '../recurrence/too-frequent.ts'
 
 const PROPERTIES = ['id', 'title', 'locations', 'start', 'due', 'calendarIds', 'recurrenceRule']
@@ -22,7 +22,7 @@ export async function findNearestMatch(
   const nearest = await findNearest(calendars, filter, range)
   if (nearest || !calendars.isStalwart) return nearest
   const { text, ...others } = filter
-  return findNearest(calendars, others, range, (event) => hasMatchingWords(event, text))
+  return findNearest(calendars, others, range, wordMatcher(text))
 }
 
 async function findNearest(

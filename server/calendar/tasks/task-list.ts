@@ -13,7 +13,7 @@ import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { type CalendarsJmap, isCalendarId } from '../reading/calendars.ts'
-import { hasMatchingWords } from '../reading/matching-words.ts'
+import { wordMatcher } from '../reading/matching-words.ts'
 import { rulesOf } from '../recurrence/too-frequent.ts'
 import { findTaskOccurrence } from './task-exceptions.ts'
 
@@ -58,9 +58,10 @@ export async function listTasks(calendars: CalendarsJmap, options: TaskQuery): P
     currentTasks(calendars),
     query ? searchIds(calendars, query) : undefined,
   ])
+  const hasWords = wordMatcher(query ?? '')
   const tasks = [...cached.tasks.values()]
     .filter((task) => !calendarId || task.calendarIds.includes(calendarId))
-    .filter((task) => !matchingIds || matchingIds.has(task.id) || hasMatchingWords(task, query!))
+    .filter((task) => !matchingIds || matchingIds.has(task.id) || hasWords(task))
     .sort(byStatusAndDue)
   const before = position === 0 ? -1 : tasks.findIndex(({ id }) => id === last)
   const start = before < 0 ? position : before + 1
