@@ -600,7 +600,8 @@ test('all rejected recipients are reported, even when the status is checked late
   send(composer)
   await pass(2000)
   expect(composer.state.open).toBe(false)
-  expect(notices.state.error).toMatch(/It does not reach ben@pond\.test \(no such user\), .*, and hal@pond\.test\.$/)
+  const [warning] = notices.state.warnings
+  expect(warning?.text).toMatch(/It does not reach ben@pond\.test \(no such user\), .*, and hal@pond\.test\.$/)
 })
 
 test('a quick reply does not send an unfinished draft that was open before', async () => {

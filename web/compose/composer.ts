@@ -162,9 +162,11 @@ export class Composer extends Store<ComposerState> {
     this.writing.workspace.notices.notify(text)
   }
 
-  /** The notice stays until the user dismisses it. */
-  notifyFailure(text: string): void {
-    this.writing.workspace.notices.showError(text)
+  /** The notice stays until the user dismisses it, even if they go on working. */
+  warn(text: string): void {
+    const { notices } = this.writing.workspace
+    notices.clearError()
+    notices.warn({ text })
   }
 
   /** Opens the composer for another message. */

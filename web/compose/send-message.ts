@@ -233,7 +233,7 @@ function showOutcome(composer: Composer, outcome: SendStatus): void {
       composer.writing.workspace.navigation.set({ lastScheduledAccount: composer.scope })
     const text = outcome.warning ?? confirmation(outcome)
     if (outcome.refused?.length)
-      composer.notifyFailure(`${text} It does not reach ${describeRefusedRecipients(outcome.refused)}.`)
+      composer.warn(`${text} It does not reach ${describeRefusedRecipients(outcome.refused)}.`)
     else composer.notify(text)
   }
 }

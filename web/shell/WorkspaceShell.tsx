@@ -134,7 +134,7 @@ export function WorkspaceShell({
   )
 }
 
-/** Shows the last error or, if there is none, a warning that needs attention. It stays until the user dismisses it. */
+/** Shows the last error or, if there is none, a warning that needs attention. */
 function PersistentNotice() {
   const { account, notices } = useWorkspace()
   const { error, fix, warnings, undo } = useStore(notices, (state) => state)
@@ -146,7 +146,7 @@ function PersistentNotice() {
   const dismiss = () => (error || !warning ? notices.clearError() : notices.dismiss(warning))
   const runAction = () => {
     dismiss()
-    notice.run()
+    notice.run?.()
   }
   const runUndo = () => {
     dismiss()
@@ -162,9 +162,11 @@ function PersistentNotice() {
       className={error ? 'floating-bar persistent-notice failed' : 'floating-bar persistent-notice'}
     >
       <span>{notice.text}</span>
-      <button type="button" disabled={isBusy} onClick={runAction}>
-        {notice.label}
-      </button>
+      {notice.label && (
+        <button type="button" disabled={isBusy} onClick={runAction}>
+          {notice.label}
+        </button>
+      )}
       {error && undo && (
         <button type="button" disabled={isBusy} onClick={runUndo}>
           Undo

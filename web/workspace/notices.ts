@@ -29,8 +29,8 @@ export class FixableError extends Error {
   }
 }
 
-/** A lasting problem that the user should know about. */
-export interface Warning extends Fix {
+/** A lasting problem that the user should know about, with a button if there is a solution. */
+export interface Warning extends Partial<Fix> {
   text: string
   /** Called when the user doesn't want to change it. */
   ignore?(): void
@@ -41,10 +41,10 @@ interface NoticesState {
   anchor: NoticeAnchor
   /** Shown instead of a notice. */
   undo: Undo | null
-  /** The error message. It stays until the user dismisses it. */
+  /** The error message. It stays until the user dismisses it or does something else. */
   error: string
   fix: Fix | null
-  /** Shown one after another, while there is no error. */
+  /** Shown one after another, the newest first, while there is no error. */
   warnings: Warning[]
 }
 
@@ -85,7 +85,7 @@ export class Notices extends Store<NoticesState> {
 
   /** Shows a warning until the user fixes or dismisses it. */
   warn(warning: Warning): void {
-    this.set({ warnings: [...this.state.warnings, warning] })
+    this.set({ warnings: [warning, ...this.state.warnings] })
   }
 
   dismiss(warning: Warning): void {
