@@ -1052,6 +1052,19 @@ describe('Stalwart', () => {
     expect(mail.account(anna.login).calendars.events.get(id)?.content).toHaveProperty('recurrenceRule')
   })
 
+  test('a reminder for one day of an all-day series is refused with the advice to choose it for all days', async () => {
+    const recurrenceRule = { frequency: 'daily', count: 3 }
+    const days = { start: '2033-08-01T00:00:00', duration: 'P1D', showWithoutTime: true, timeZone: null }
+    await put({ title: 'Holidays', ...days, recurrenceRule })
+    const [day] = await list('2033-08-01T00:00:00', '2033-08-03T00:00:00')
+    const { id: selectionId, uid, recurrenceId } = day!
+    const date = { uid, recurrenceId, scope: 'occurrence' }
+    const reminders = new CalendarReminders(connection, accountId)
+    const { id, revision } = await reminders.reminders(selectionId, date)
+    const action = { ...date, id, selectionId, revision, reminder: { mode: 'before', minutes: 60 } }
+    await expect(reminders.saveReminders(action)).rejects.toThrow('for the entire series')
+  })
+
   test('an occurrence in another time zone keeps its time when the series changes', async () => {
     await put({ title: 'Call', start: '2033-05-02T10:00:00', recurrenceRule: { frequency: 'daily', count: 3 } })
     const range = ['2033-05-02T00:00:00', '2033-05-06T00:00:00'] as const

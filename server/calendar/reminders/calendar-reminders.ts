@@ -56,6 +56,12 @@ const unverified = () =>
     'The reminder change could not be verified. Reload the event to check its reminders.',
   )
 const invalid = (message: string) => new Failure(400, 'INVALID_REMINDER', message)
+const seriesOnly = () =>
+  new Failure(
+    422,
+    'EVENT_OCCURRENCE_UNAVAILABLE',
+    'This server cannot store a reminder for one day of this series. Choose it for the entire series instead.',
+  )
 
 const WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
@@ -150,9 +156,10 @@ export class CalendarReminders {
     fields: JsonObject,
     { state }: Snapshot,
   ): Promise<JsonObject> {
+    const { isStalwart } = this.#actions.calendars
+    if (isStalwart && base.showWithoutTime === true) throw seriesOnly()
     const series = await this.#actions.inSingleZone(base, state)
-    const members = { start: occurrence.start, ...fields }
-    const exception = exceptionWith(series, occurrence, members, this.#actions.calendars.isStalwart)
+    const exception = exceptionWith(series, occurrence, { start: occurrence.start, ...fields }, isStalwart)
     const overrides = series.recurrenceOverrides as JsonObject | undefined
     return { recurrenceOverrides: { ...overrides, [String(occurrence.recurrenceId)]: exception } }
   }
