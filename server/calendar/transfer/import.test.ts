@@ -238,6 +238,19 @@ test.each([
   await expect(serviceOf(servers[0]!).prepare('ics', text)).rejects.toThrow(complaint)
 })
 
+test('lets people change events without guests from a shared Google calendar, which names itself as the organizer', async () => {
+  for (const server of servers) {
+    const organizer = 'ORGANIZER;CN=Family:mailto:family@group.calendar.google.com'
+    const lines = ['UID:swimming', 'SUMMARY:Swimming', organizer]
+    const series = event(...lines, 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=3')
+    const moved = event(...lines, 'RECURRENCE-ID:20310304T090000Z', 'DTSTART:20310304T100000Z')
+    const [action] = await imported(server, file(series, moved))
+    const actions = new CalendarActions(server.connection, server.accountId)
+    expect(await actions.mayChange((await stored(server, 'swimming'))!)).toBe(true)
+    expect(await serviceOf(server).importEntry(action)).toHaveProperty('unchanged', true)
+  }
+})
+
 test('recognizes an imported event that has a room but no organizer', async () => {
   const participants = { r: { '@type': 'Participant', calendarAddress: 'mailto:room@tavro.test', kind: 'location' } }
   const entry = { '@type': 'Event', uid: 'room', title: 'Lesson', start: '2031-03-03T09:00:00', participants }
