@@ -628,3 +628,18 @@ test.describe('on a phone', () => {
     expect(await fontSize(page.getByRole('textbox', { name: 'Message body' }))).toBeGreaterThanOrEqual(16)
   })
 })
+
+test.describe('with a touch screen and a keyboard', () => {
+  test.use({ hasTouch: true })
+
+  test('Ctrl+A selects what a field contains, and typing replaces it', async ({ page }) => {
+    await button(page, 'Calendar').click()
+    await button(page, 'New Event').click()
+    await page.getByLabel('Event repeat').selectOption('Weekly')
+    const interval = page.getByLabel('Repeat interval')
+    await interval.tap()
+    await page.keyboard.press('Control+a')
+    await page.keyboard.type('2')
+    await expect(interval).toHaveValue('2')
+  })
+})

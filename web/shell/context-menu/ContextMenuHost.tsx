@@ -6,6 +6,7 @@ import { CLASS } from '../../ui/class-names.ts'
 import {
   type ContextMenuRequest,
   isSelectedByTouch,
+  isTextField,
   OPEN_CONTEXT_MENU,
   selectionContext,
 } from '../../ui/context-menu.ts'
@@ -108,8 +109,13 @@ function useContextMenuRequests(onRequest: (request: ContextMenuRequest) => void
         clickedWord = text
         return
       }
+      const isDuplicate = event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS
+      // Chromium also sends this event, without a button, when somebody taps a field and presses Ctrl+A. The page's menu
+      // would take the focus, and what is typed next would be lost.
+      if (event.isTrusted && event.button === -1 && !isDuplicate && (isTextField(target) || isEditableTarget(target)))
+        return
       event.preventDefault()
-      if (event.isTrusted && event.button !== 2 && event.timeStamp - lastKeyTime < DUPLICATE_EVENT_MS) {
+      if (isDuplicate) {
         event.stopPropagation()
         return
       }
