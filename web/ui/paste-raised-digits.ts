@@ -1,6 +1,7 @@
 import type { ClipboardEvent } from 'react'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
 import { replaceRaisedDigits } from '../safe-html/raised-digits.ts'
+import { insertText } from './insert-text.ts'
 import { withoutControlCharacters } from './pasted-text.ts'
 
 /** The number or bullet of a list item, which HTML doesn't contain. */
@@ -15,7 +16,7 @@ export function pasteRaisedDigits(event: ClipboardEvent): void {
   const text = withRaisedDigits(plain, event.clipboardData.getData('text/html'))
   if (text === plain) return
   event.preventDefault()
-  document.execCommand('insertText', false, text)
+  insertText(text)
 }
 
 /** Raises the characters of a plain text that are raised in its HTML. */

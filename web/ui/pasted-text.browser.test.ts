@@ -11,6 +11,12 @@ test.each([
     'Frozen ponds Dr. Weiß Hall 2',
   ],
   ['Keynote', 'Frozen ponds\u2028Hall 2', 'Frozen ponds\nHall 2', 'Frozen ponds Hall 2'],
+  [
+    'a long file of Word',
+    `${'Tom & <Jo>\n'.repeat(4000)}\fEnd`,
+    `${'Tom & <Jo>\n'.repeat(4000)}\nEnd`,
+    expect.any(String),
+  ],
   ['LibreOffice', 'Jonas\tWeiß\n', undefined, 'Jonas Weiß'],
 ])('pastes the line breaks and cells of %s as a text or a line', (_, pasted, text, line) => {
   document.body.innerHTML = '<textarea></textarea><input>'

@@ -1,4 +1,5 @@
 import { isTextField } from './context-menu.ts'
+import { insertText } from './insert-text.ts'
 
 /**
  * Removes control characters, since texts with them can't be saved. Word and PowerPoint copy some of them for line and
@@ -19,6 +20,6 @@ export function pasteWithoutControlCharacters(): void {
     // Cells of a spreadsheet are separated by tabs, such as first and last names.
     if (text === pasted.replaceAll('\r\n', '\n') && !(isLine && text.includes('\t'))) return
     event.preventDefault()
-    document.execCommand('insertText', false, isLine ? text.trim().replace(/[\t\n]/g, ' ') : text)
+    insertText(isLine ? text.trim().replace(/[\t\n]/g, ' ') : text)
   })
 }

@@ -1,5 +1,6 @@
 import { isDesktopShell } from '../../lib/desktop-shell.ts'
 import { type ContextMenuRequest, isTextField } from '../../ui/context-menu.ts'
+import { insertText } from '../../ui/insert-text.ts'
 
 const TEXT_TYPES = ['text', 'search', 'tel', 'url', 'email', 'password']
 
@@ -63,7 +64,7 @@ export function paste(request: ContextMenuRequest, clipboardData: DataTransfer):
   const html = editableHost(request.target) && clipboardData.getData('text/html')
   const forFirefox = html ? { data: html, dataType: 'text/html' } : { data: text, dataType: 'text/plain' }
   const event = new ClipboardEvent('paste', { clipboardData, ...forFirefox, bubbles: true, cancelable: true })
-  if (request.target.dispatchEvent(event) && text) request.document.execCommand('insertText', false, text)
+  if (request.target.dispatchEvent(event) && text) insertText(text)
 }
 
 export function selectAll(request: ContextMenuRequest): void {
