@@ -49,8 +49,11 @@ test('each tab keeps its mailbox after a reload', async ({ page, context, tavro 
   await accountButton(otherTab).click()
   await mailbox(otherTab, 'mira@tavro.test').click()
   await expect(accountButton(otherTab)).toContainText('mira@tavro.test')
+  await otherTab.getByRole('button', { name: 'All inboxes' }).click()
+  await expect(otherTab.getByRole('heading', { name: 'All inboxes' })).toBeVisible()
   await page.reload()
   await expect(accountButton(page)).toContainText('jonas@tavro.test')
+  await expect(page.getByRole('heading', { name: 'Inbox', exact: true })).toBeVisible()
 })
 
 test('a list that was requested before signing out does not bring the mailbox back', async ({ page, tavro }) => {

@@ -35,7 +35,10 @@ export function writeStored(key: string, value: string | null): boolean {
 /** Returns the text that was last stored with `writeInTab`: in this tab, or in another one if this tab is new. */
 export function readInTab(key: string): string | null {
   try {
-    return sessionStorage.getItem(key) ?? readStored(key)
+    const value = sessionStorage.getItem(key) ?? readStored(key) ?? ''
+    // Other tabs may store another text before this one is reloaded.
+    sessionStorage.setItem(key, value)
+    return value || null
   } catch {
     return null
   }
