@@ -1,5 +1,6 @@
 import type { ClipboardEvent, ComponentProps } from 'react'
 import { ADDRESS_SEPARATOR, INVISIBLE_CHARACTERS, isEmailAddress } from '../../shared/mail/mail-address.ts'
+import { insertText } from './insert-text.ts'
 
 /** The props of an input for addresses separated by commas. */
 export const addressInput: ComponentProps<'input'> = {
@@ -36,8 +37,7 @@ export function pasteAddresses(event: ClipboardEvent<HTMLInputElement>, separato
   event.preventDefault()
   if (next) field.setSelectionRange(start, field.value.length)
   else if (end !== undefined) field.setSelectionRange(end, end)
-  // Unlike setting the value, this can be undone with Ctrl+Z.
-  document.execCommand('insertText', false, (end === undefined ? '' : ', ') + text + next)
+  insertText((end === undefined ? '' : ', ') + text + next)
 }
 
 export function endsWithAddress(text: string): boolean {

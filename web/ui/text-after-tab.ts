@@ -1,3 +1,5 @@
+import { insertText } from './insert-text.ts'
+
 /** People who want to leave a text look, or listen, where Tab has led before they press the next key. */
 const PAUSE_MS = 1500
 
@@ -27,7 +29,7 @@ export function returnToTextAfterTab(): void {
     if (left && isTyped && timeStamp - left.timeStamp < PAUSE_MS && !element.closest(FIELD)) {
       event.stopPropagation()
       left.text.focus()
-      document.execCommand('insertText', false, left.indent)
+      insertText(left.indent)
     }
     left = undefined
   }
