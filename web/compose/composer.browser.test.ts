@@ -513,6 +513,15 @@ test('after sending, people see that it worked, not an earlier error', async () 
   expect(notices.state).toMatchObject({ error: '', notice: 'Submitted to your mail server.' })
 })
 
+test('people who look away during the countdown learn that the server has canceled the message', async () => {
+  const warning = 'The server canceled this submission.'
+  const { composer } = await openComposer({}, { sendDraft: async () => ({ status: 'canceled', warning }) })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(60_000)
+  expect(composer.writing.workspace.notices.state.warnings).toEqual([{ text: warning }])
+})
+
 test('a message has the date of sending, even if it was written before lunch', async () => {
   const { composer, saves, mail } = await openComposer()
   composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })

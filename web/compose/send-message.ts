@@ -231,9 +231,10 @@ function showOutcome(composer: Composer, outcome: SendStatus): void {
     discard(composer)
     if (outcome.status === 'scheduled')
       composer.writing.workspace.navigation.set({ lastScheduledAccount: composer.scope })
-    const text = outcome.warning ?? confirmation(outcome)
-    if (outcome.refused?.length)
-      composer.warn(`${text} It does not reach ${describeRefusedRecipients(outcome.refused)}.`)
+    const { warning, refused = [] } = outcome
+    const text = warning ?? confirmation(outcome)
+    if (refused.length) composer.warn(`${text} It does not reach ${describeRefusedRecipients(refused)}.`)
+    else if (warning) composer.warn(warning)
     else composer.notify(text)
   }
 }
