@@ -24,13 +24,14 @@ export function cancellation(core: StoreCore, outcomes: Outcome[]): Fix | null {
 async function cancelAll(core: StoreCore, ids: string[]): Promise<void> {
   const { source, workspace } = core
   if (source.mode !== 'live') return
-  let notice = CANCELED
+  let warning: string | undefined
   try {
     for (const id of ids) {
       const owner = source.unified?.owner(id) ?? { source, id }
-      notice = (await cancel(owner.source, owner.id)) ?? notice
+      warning = (await cancel(owner.source, owner.id)) ?? warning
     }
-    workspace.notices.notify(notice)
+    if (warning) workspace.notices.warn({ text: warning })
+    else workspace.notices.notify(CANCELED)
   } finally {
     workspace.account.reload()
   }

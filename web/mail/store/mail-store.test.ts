@@ -527,6 +527,29 @@ test.each([
   expect([ids(), mail().total]).toEqual([idsAfterUndo, 100])
 })
 
+test('people learn that a message whose delivery they have canceled did not return to Drafts', async () => {
+  const server = new TestServer(3)
+  const source = server.source()
+  server.source = () => source
+  const { mail, notices } = await openMailbox(server)
+  const warning = 'Copy its text into a new message.'
+  source.membership = async () => {
+    throw new ApiError(409, 'SEND_SCHEDULED', 'Cancel it first.')
+  }
+  const sendAt = '2031-03-03T10:00:00Z'
+  const item = { id: 's1', emailId: 'm2', draftId: 'd', sendAt, status: 'pending', subject: '' } as const
+  source.scheduled = async () => ({
+    items: [{ ...item, to: [], editable: false }],
+    queryState: 's',
+    nextPosition: null,
+  })
+  source.cancelScheduled = async ({ emailId }) => ({ status: 'canceled', id: emailId, restoredDraft: false, warning })
+  await mail().moveToRole('trash', 'm2')
+  notices.state.fix?.run()
+  await flushPromises()
+  expect(notices.state.warnings).toEqual([{ text: warning }])
+})
+
 test('a message that was moved elsewhere in the meantime leaves the list, with an error', async () => {
   const server = new TestServer(3)
   const { mail, ids, notices } = await openMailbox(server)
