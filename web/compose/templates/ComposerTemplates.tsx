@@ -4,6 +4,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { isLocked } from '../composer.ts'
 import { textWithoutSignature } from '../composer-signature.ts'
+import { keepWriting } from '../keep-writing.ts'
 import { useComposer, useComposerState, useWriting } from '../use-composer.ts'
 import { composerFields, insertTemplate } from './insert-template.ts'
 
@@ -45,6 +46,7 @@ export function ComposerTemplates() {
         disabled={locked}
         title="Templates (T)"
         aria-keyshortcuts="T"
+        onMouseDown={keepWriting}
         onClick={() => setOpen(true)}
       >
         <Icon name="file-text" />
