@@ -23,11 +23,14 @@ test('a reply that arrived after the conversation was loaded is shown', async ()
   await expect.element(screen.getByRole('button', { name: '2 messages in this conversation' })).toBeInTheDocument()
 })
 
-test('a reply is shown in the folder for sent mail after it was sent', async () => {
+test('a reply is shown in the folder for sent mail after it was sent, and older messages stay', async () => {
   let isDraft = true
-  const conversation = async () => {
-    const items = [testMessage({ id: 'reply', isDraft, folder: isDraft ? 'Drafts' : 'Sent' }), testMessage()]
-    return { items, total: 2, state: 's', nextPosition: null }
+  const conversation = async (_id: string, position = 0) => {
+    const items = [
+      testMessage({ id: 'reply', isDraft, folder: isDraft ? 'Drafts' : 'Sent' }),
+      testMessage({ id: 'old', folder: 'Archive' }),
+    ]
+    return { items: items.slice(position, position + 1), total: 2, state: 's', nextPosition: position ? null : 1 }
   }
   const workspace = testWorkspace({ conversation })
   const panel = (mailState: string) => {
@@ -38,9 +41,12 @@ test('a reply is shown in the folder for sent mail after it was sent', async () 
   const screen = await render(panel('writing'))
   await screen.getByRole('button', { name: '2 messages in this conversation' }).click()
   await expect.element(screen.getByText('Drafts')).toBeVisible()
+  await screen.getByRole('button', { name: 'Load older messages' }).click()
+  await expect.element(screen.getByText('Archive')).toBeVisible()
   isDraft = false
   await screen.rerender(panel('sent'))
   await expect.element(screen.getByText('Sent')).toBeVisible()
+  await expect.element(screen.getByText('Archive')).toBeVisible()
 })
 
 test('the list stays open for messages of the same conversation, and is closed for another one', async () => {

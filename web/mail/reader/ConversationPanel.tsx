@@ -29,7 +29,7 @@ function Conversation({ id }: { id: string }) {
   const size = row?.threadSize ?? 0
   const mailState = useMail((mail) => mail.mailState)
   const reloadIfOutdated = useEffectEvent(() => {
-    if (page && (size > page.total || page.items.some(({ isDraft }) => isDraft))) reload()
+    if (page && (size > page.total || page.items.some(({ isDraft }) => isDraft))) reload(page.items.length)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
   useEffect(() => reloadIfOutdated(), [size, page?.total, mailState])
@@ -86,13 +86,13 @@ function Conversation({ id }: { id: string }) {
           {error ? (
             <div role="alert" className="connection-error">
               <p>{error}</p>
-              <button type="button" onClick={reload}>
+              <button type="button" onClick={() => reload()}>
                 Reload conversation
               </button>
             </div>
           ) : (
             <footer>
-              <button type="button" className="quiet" disabled={busy} onClick={reload}>
+              <button type="button" className="quiet" disabled={busy} onClick={() => reload()}>
                 Refresh conversation
               </button>
               {page?.nextPosition != null && (
@@ -122,23 +122,37 @@ function actionScope({ checkedRows, grouped, rows, selected }: MailController): 
 function useConversation(id: string) {
   const load = useSource().conversation!
   const { data: page, busy, error, run } = useLatestRequest<MailConversationPage>('Conversation could not load.')
-  const reload = useCallback(() => run((signal) => load(id, 0, undefined, signal)), [run, load, id])
+  const loadNext = useCallback(
+    async ({ items, nextPosition, state }: MailConversationPage, signal: AbortSignal) => {
+      const older = await load(id, nextPosition!, state, signal)
+      const loadedIds = new Set(items.map((item) => item.id))
+      return { ...older, items: [...items, ...older.items.filter((item) => !loadedIds.has(item.id))] }
+    },
+    [load, id],
+  )
+  /** Loads at least as many messages as the user has already seen, if there are that many. */
+  const reload = useCallback(
+    (seenCount = 0) =>
+      run(async (signal) => {
+        let loaded = await load(id, 0, undefined, signal)
+        while (loaded.nextPosition !== null && loaded.items.length < seenCount) loaded = await loadNext(loaded, signal)
+        return loaded
+      }),
+    [run, load, loadNext, id],
+  )
   useEffect(() => {
     reload()
   }, [reload])
   // After the computer wakes up, the network is often not available yet.
   const { environment } = useWorkspace()
   const isMissing = error !== '' && !page
-  useEffect(() => (isMissing ? environment.onReturn(reload) : undefined), [isMissing, environment, reload])
+  useEffect(() => (isMissing ? environment.onReturn(() => void reload()) : undefined), [isMissing, environment, reload])
 
   const loadOlder = () => {
     if (busy || page?.nextPosition == null) return
-    const { items, nextPosition, state } = page
     run(async (signal) => {
       try {
-        const older = await load(id, nextPosition, state, signal)
-        const loadedIds = new Set(items.map((item) => item.id))
-        return { ...older, items: [...items, ...older.items.filter((item) => !loadedIds.has(item.id))] }
+        return await loadNext(page, signal)
       } catch (failure) {
         throw new Error(errorMessage(failure, 'Older messages could not load.'))
       }
