@@ -72,7 +72,7 @@ export function EventDialog(props: EventDialogProps) {
   const isLoaded = detail !== undefined
   useScrollMemory(body, navigationScope, 'calendar-event-detail-scroll', scrollKey, { ready: isLoaded && !error })
 
-  const isOrganizedElsewhere = isLoaded && !detail.isOrigin && detail.participants.length > 0
+  const isOrganizedElsewhere = isLoaded && !detail.isOrigin && detail.participants.some(({ organizer }) => !organizer)
   const edit = isLoaded && !isOrganizedElsewhere ? onEdit : undefined
   const startInitialAction = useEffectEvent(() => {
     if (initialAction === 'edit') edit?.()

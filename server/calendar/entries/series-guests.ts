@@ -11,6 +11,8 @@ import { address, participantAddress } from './guest-address.ts'
 
 type GuestEntry = [id: string, guest: JsonObject]
 
+const ORGANIZER_MEMBERS = ['organizerCalendarAddress', 'replyTo', 'participants']
+
 function guestsOf({ participants }: JsonObject): GuestEntry[] {
   return Object.entries(objectOf(participants)).filter((entry): entry is GuestEntry => isObject(entry[1]))
 }
@@ -26,6 +28,17 @@ export function isOrganizer({ roles }: JsonObject): boolean {
  */
 export function hasGuests(event: JsonObject): boolean {
   return guestsOf(event).some(([, guest]) => !isOrganizer(guest))
+}
+
+/**
+ * Removes somebody else as the organizer of an entry without guests, since this would keep users from changing it. A
+ * reservation names the restaurant there, and a file of Google the shared calendar that the event was in.
+ */
+export function withoutLoneOrganizer(entry: JsonObject): JsonObject {
+  if (entry.isOrigin === true || [entry, ...Object.values(overridesOf(entry))].some(hasGuests)) return entry
+  const without = (members: JsonObject) =>
+    Object.fromEntries(Object.entries(members).filter(([name]) => !ORGANIZER_MEMBERS.includes(rootOf(name))))
+  return withOverrides(without(entry), without)
 }
 
 /**

@@ -499,6 +499,27 @@ describe.each(servers)('$name', (server) => {
     })
   })
 
+  test('users can change a reservation, and invite others to it, although the restaurant is its organizer', async () => {
+    const organizerCalendarAddress = 'mailto:tables@restaurant.example'
+    const id = await put({
+      ...{ title: 'Table', start: '2032-07-06T19:00:00', organizerCalendarAddress },
+      participants: {
+        r: { '@type': 'Participant', calendarAddress: organizerCalendarAddress, roles: { owner: true } },
+      },
+    })
+    const reopen = async () => open((await occurrences('2032-07-06', 1))[0]!, 'series')
+    await save(edited(await reopen(), { title: 'Dinner', notifyParticipants: false }))
+    expect(stored(id)).toMatchObject({ title: 'Dinner', organizerCalendarAddress })
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    await save(edited(await reopen(), { attendees, notifyParticipants: true }))
+    expect(stored(id)).toMatchObject({ organizerCalendarAddress: `mailto:${anna.login}` })
+    const invited = mail
+      .account(ben.login)
+      .calendars.events.all()
+      .map(({ content }) => content.title)
+    expect(invited).toContain('Dinner')
+  })
+
   test('guests can reply to each change, and are asked again when the meeting moves', async () => {
     const at = (hour: number) => ({ start: `2032-07-05T${hour}:00:00`, end: `2032-07-05T${hour + 1}:00:00` })
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]

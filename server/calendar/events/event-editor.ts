@@ -9,7 +9,12 @@ import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { defaultsUnavailable } from '../entries/calendar-alerts.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
-import { notifyingAllGuests, withNextSequence, withRepliesFrom } from '../entries/series-guests.ts'
+import {
+  notifyingAllGuests,
+  withNextSequence,
+  withoutLoneOrganizer,
+  withRepliesFrom,
+} from '../entries/series-guests.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { updateOwnCopy } from '../guests/own-copy.ts'
 import { isLocalTime } from '../local-time.ts'
@@ -281,7 +286,9 @@ export class EventEditor {
     }
     const change = await this.#actions.withExceptions(base, rewritten, snapshot)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
-    const leaving = participantsOf(base).filter((guest) => !staying.includes(participantAddress(guest)))
+    const leaving = participantsOf(withoutLoneOrganizer(base)).filter(
+      (guest) => !staying.includes(participantAddress(guest)),
+    )
     const prepared = options.sendSchedulingMessages
       ? await this.#guests.prepareRemoval(leaving, base, snapshot)
       : snapshot

@@ -5,7 +5,7 @@ import { hasControlCharacters } from '../../../shared/lib/plain-text.ts'
 import { type Check, isAnything, isBoolean, record } from '../../../shared/lib/record.ts'
 import { Failure } from '../../lib/failure.ts'
 import { address } from '../entries/guest-address.ts'
-import { isOrganizer } from '../entries/series-guests.ts'
+import { isOrganizer, withoutLoneOrganizer } from '../entries/series-guests.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 
 const MAX_GUESTS = 200
@@ -37,7 +37,7 @@ function participantEntries(event: JsonObject): [string, unknown][] {
 
 /** The guests of an event as the editor shows them. */
 export function attendeeView(event: JsonObject): GuestEntry[] {
-  return participantEntries(event).flatMap(([id, participant]) => {
+  return participantEntries(withoutLoneOrganizer(event)).flatMap(([id, participant]) => {
     if (!isObject(participant)) return []
     const name = typeof participant.name === 'string' ? participant.name.slice(0, MAX_NAME_LENGTH) : ''
     const optional = trueKeys(participant.roles).includes('optional')
@@ -70,7 +70,8 @@ export async function attendeePatch(
 ): Promise<Guests> {
   if (list === undefined || isDeepStrictEqual(list, attendeeView(stored))) return {}
   if (scope === 'occurrence') throw new Failure(400, 'ATTENDEE_SERIES', 'Edit the whole series to change its guests.')
-  const storedParticipants = new Map(participantEntries(stored))
+  const event = withoutLoneOrganizer(stored)
+  const storedParticipants = new Map(participantEntries(event))
   const addressAt = (id: string) => {
     const participant = storedParticipants.get(id)
     return isObject(participant) ? storedAddress(participant) : undefined
@@ -79,7 +80,7 @@ export async function attendeePatch(
   if (![...storedParticipants.values()].every(isObject))
     throw invalid('The stored guest list could not be safely edited.')
   const participantsById = storedParticipants as Map<string, JsonObject>
-  const { isOrigin, organizerCalendarAddress, replyTo } = stored
+  const { isOrigin, organizerCalendarAddress, replyTo } = event
   const hasReplyTo = isObject(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   if (isOrigin !== true && (participantsById.size > 0 || organizerCalendarAddress || hasReplyTo))
     throw new Failure(403, 'EVENT_ORIGIN', "Only the organizer can change this meeting's guests.")

@@ -6,7 +6,7 @@ import type {
   CalendarImportReview,
   ExistingEntry,
 } from '../../../shared/calendar/calendar-files.ts'
-import { overridesOf, rootOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { isBoolean, nullable, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -15,7 +15,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision, same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
-import { hasGuests, isOrganizer } from '../entries/series-guests.ts'
+import { isOrganizer, withoutLoneOrganizer } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
@@ -34,7 +34,6 @@ const UNREADABLE_PROPERTIES =
   'This entry contains unreadable calendar properties. Repair those properties before importing so dates and repeat rules are not lost.'
 /** Members that the mail server sets, or stores in another form. */
 const SERVER_MEMBERS = ['@type', 'iCalendar', 'created', 'updated', 'sequence']
-const ORGANIZER_MEMBERS = ['organizerCalendarAddress', 'replyTo', 'participants']
 /** Members that an entry keeps if it is replaced by a file without them. */
 const PRESERVED_MEMBERS = [...EXCLUDED_MEMBERS, 'uid', 'created', 'updated', 'version', 'sequence']
 
@@ -211,17 +210,6 @@ export class CalendarImport {
     const { entries } = JSON.parse(backup.text) as { entries: [JsonObject] }
     return { ...entries[0], calendarIds }
   }
-}
-
-/**
- * Removes the organizer of an entry without guests, who would be the only one allowed to change it. In files of Google,
- * it is the shared calendar that the event was in.
- */
-function withoutLoneOrganizer(entry: JsonObject): JsonObject {
-  if ([entry, ...Object.values(overridesOf(entry))].some(hasGuests)) return entry
-  const without = (members: JsonObject) =>
-    Object.fromEntries(Object.entries(members).filter(([name]) => !ORGANIZER_MEMBERS.includes(rootOf(name))))
-  return withOverrides(without(entry), without)
 }
 
 /** The mail server makes the user the organizer of an event with guests if it has none. */

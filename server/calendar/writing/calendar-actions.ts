@@ -435,10 +435,10 @@ function spansOf(days: string[]): [first: string, last: string][] {
   return spans
 }
 
-/** Whether somebody else may organize an event. A task without guests only concerns the user. */
+/** Whether somebody else may organize an entry. One without guests only concerns the user. */
 function isOrganizedElsewhere(event: JsonObject): boolean {
   const { isOrigin, replyTo, organizerCalendarAddress } = event
-  if (event['@type'] === 'Task' && organizerCalendarAddress && !hasGuests(event)) return false
+  if (organizerCalendarAddress && !hasGuests(event)) return false
   const hasReplyTo = isObject(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
