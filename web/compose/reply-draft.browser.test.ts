@@ -87,6 +87,16 @@ test.each([
   ['reply-all', { from: ['me@tavro.test'], cc: ['ann@far.test'] }, { to: '', cc: 'ann@far.test' }],
   [
     'reply-all',
+    { from: ['me@tavro.test'], to: ['me@tavro.test'], bcc: ['ann@far.test', 'ben@far.test', 'archive-me@tavro.test'] },
+    { to: '', cc: '', bcc: 'ann@far.test, ben@far.test, archive-me@tavro.test' },
+  ],
+  [
+    'reply-all',
+    { from: ['me@tavro.test'], to: ['me@tavro.test'], bcc: ['archive-me@tavro.test'] },
+    { to: 'me@tavro.test', bcc: 'archive-me@tavro.test' },
+  ],
+  [
+    'reply-all',
     { to: ['me@tavro.test', 'ann@far.test'], cc: ['ANN@far.test', 'ben@far.test'], replyTo: ['list@far.test'] },
     { to: 'list@far.test, ann@far.test', cc: 'ben@far.test' },
   ],

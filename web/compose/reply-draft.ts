@@ -65,8 +65,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
       identityId: identity.id,
       ...(fromEmail && { fromEmail }),
       replyTo: joined(identity.replyTo.map(({ email }) => email)),
-      bcc: joined(identity.bcc.map(({ email }) => email)),
-      ...recipients(mode, addresses, ownAddresses),
+      ...recipients(mode, addresses, ownAddresses, identity),
       subject: replySubject(message.subject, forward),
       body: forward ? `\n\n${forwardedBlock(message)}\n${text}` : `\n\n${quoted(message, text)}`,
       ...(forward ? { inReplyTo: [], references: [] } : threadHeaders(message)),
@@ -147,8 +146,14 @@ function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessa
   )
 }
 
-function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresses'], ownAddresses: string[]) {
-  if (mode === 'forward') return { to: '', cc: '' }
+function recipients(
+  mode: ReplyRequest['mode'],
+  addresses: MailMessage['addresses'],
+  ownAddresses: string[],
+  identity: SenderIdentity,
+) {
+  const automaticBcc = identity.bcc.map(({ email }) => email)
+  if (mode === 'forward') return { to: '', cc: '', bcc: joined(automaticBcc) }
   const used = new Set(['', ...ownAddresses.map(normalized)])
   const unused = (list: string[]) =>
     list.filter((address) => !used.has(normalized(address)) && used.add(normalized(address)))
@@ -158,8 +163,12 @@ function recipients(mode: ReplyRequest['mode'], addresses: MailMessage['addresse
   // A reply to the user's own message goes to its recipients.
   if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
   const cc = mode === 'reply-all' ? unused(addresses.cc) : []
-  const isNoteToSelf = to.length + cc.length === 0
-  return { to: joined(isNoteToSelf ? writers : to), cc: joined(cc) }
+  const hasOthers = to.length + cc.length > 0
+  // A message to all parents of a class, for example, is only sent to Bcc. "Reply all" reaches the same people.
+  const hidden =
+    mode === 'reply-all' && !hasOthers ? unused(addresses.bcc.filter((each) => !automaticBcc.includes(each))) : []
+  const isNoteToSelf = !hasOthers && hidden.length === 0
+  return { to: joined(isNoteToSelf ? writers : to), cc: joined(cc), bcc: joined([...hidden, ...automaticBcc]) }
 }
 
 function replySubject(originalSubject: string, forward: boolean): string {
