@@ -237,14 +237,16 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await expect(dialog.getByRole('button', { name: 'Save contact' })).toBeEnabled()
 })
 
-test('a quick second Enter adds the next guest', async ({ page }) => {
+test('guests are added with one or two quick presses of Enter in between, and none after the last', async ({
+  page,
+}) => {
   await button(page, 'Calendar').click()
   await button(page, 'New Event').click()
   await button(page, 'Add person').click()
   for (const name of ['ann', 'ben', 'cleo']) {
     await page.keyboard.type(`${name}@tavro.test`)
     await page.keyboard.press('Enter')
-    if (name !== 'cleo') await page.keyboard.press('Enter')
+    if (name !== 'ann') await page.keyboard.press('Enter')
   }
   await expect(page.getByLabel(/^Guest email/)).toHaveCount(3)
   await expect(page.getByLabel('Guest email 3')).toHaveValue('cleo@tavro.test')

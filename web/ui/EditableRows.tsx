@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef } from 'react'
 import { flushSync } from 'react-dom'
 import { Icon, type IconName } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
@@ -76,16 +76,21 @@ export function EditableRows<Row extends { id: string }>(props: EditableRowsProp
       <button
         type="button"
         className="link"
-        data-adds-row
         disabled={disabled || rows.length >= maxRows}
         // Guests are separated when their field loses the focus. Before the click, that would move this button away.
         onMouseDown={(event) => event.preventDefault()}
         onClick={addRow}
+        onKeyDown={(event) => isTyped(event) && addRow()}
       >
         {addLabel}
       </button>
     </section>
   )
+}
+
+/** Enter in the field of a guest leads to the button, where fast typists go on with the next guest. */
+function isTyped({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return key.length === 1 && key !== ' ' && !ctrlKey && !altKey && !metaKey
 }
 
 /** Returns "Email" for the first row, and "Email 2" for the second. */

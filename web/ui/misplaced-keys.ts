@@ -62,8 +62,6 @@ function isMisplaced(last: KeyOrChoice, { key, target, repeat, timeStamp }: Keyb
   const isSamePress = repeat || timeStamp - last.timeStamp < REACTION_MS
   if (!last.key) return key === 'Enter' && target === last.target && isSamePress
   if (key !== last.key || target === last.target) return false
-  // Fast typists press Enter twice to enter the next guest, who would be typed into nothing.
-  if (key === 'Enter' && (target as Element).matches('[data-adds-row]')) return repeat
   if (key === 'Enter' || key === ' ') return isSamePress
   // Arrow keys and "J" may be held to move through a list. A letter that is pressed twice may be meant.
   return repeat && key.length === 1 && (target as Element).closest(TEXT_FIELD) !== null
