@@ -16,6 +16,7 @@ const identity = (id: string, email: string): SenderIdentity => ({
 const senders = [identity('all', '*@team.test'), identity('me', 'Me@tavro.test')]
 
 const message = {
+  mailboxIds: {},
   from: 'Mara',
   email: 'mara@far.test',
   subject: 'Budget',
@@ -57,6 +58,12 @@ test('a reply quotes the message and is addressed to its sender', () => {
     warning: '',
   })
   expect(reply('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
+})
+
+test('a reply to a message that was sent from an earlier address is addressed to its recipients', () => {
+  const sent = { ...message, ...addressed({ from: ['me@old.test'], to: ['ann@far.test'] }), mailboxIds: { sent: true } }
+  const options = { identities: senders, sentMailbox: { id: 'sent' } } as WritingOptions
+  expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe('ann@far.test')
 })
 
 test('a copy of a draft from another program has all of its text, recipients and files', () => {

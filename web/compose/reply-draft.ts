@@ -6,6 +6,7 @@ import { NO_SUBJECT } from '../api/normalize-message.ts'
 import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
+import { isSentMessage } from '../workspace/is-sent-message.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import { MAX_FILES } from './attachments.ts'
 import type { ComposerDraft } from './composer-draft.ts'
@@ -43,7 +44,8 @@ const PICTURES_OMITTED = 'Some pictures of the original text are left out, becau
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** Builds the draft of a reply or a forwarded message. */
-export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }: WritingOptions): ReplyDraft {
+export function buildReplyDraft({ mode, message }: ReplyRequest, options: WritingOptions): ReplyDraft {
+  const { identities } = options
   if (mode === 'copy') return copyDraft(message, identities)
   const forward = mode === 'forward'
   const { addresses } = message
@@ -53,7 +55,11 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, { identities }:
     : undefined
   // The other members of a group expect the reply, too.
   const ownIdentities = identities.filter((each) => !each.isGroup || each === identity)
-  const ownAddresses = [...ownIdentities.map(({ email }) => email), fromEmail ?? '']
+  const ownAddresses = [
+    ...ownIdentities.map(({ email }) => email),
+    fromEmail ?? '',
+    ...(isSentMessage(message, options) ? addresses.from : []),
+  ]
   const { text, shortened } = quotedText(message, forward)
   const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)

@@ -6,6 +6,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
 import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
+import { isSentMessage } from '../../workspace/is-sent-message.ts'
 import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import {
   clearQuickReplyDraft,
@@ -137,12 +138,14 @@ function keepFocus(event: MouseEvent) {
 }
 
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
-function useReplyRecipient({ from, email, addresses, origin }: MailMessage): string {
+function useReplyRecipient(message: MailMessage): string {
+  const { from, email, addresses, origin } = message
   const options = useWritingOptions()
   const senders = origin?.senders ?? options?.identities ?? []
   // The user's groups are other people, unless the message was sent in their name.
   const own = senders.filter((sender) => !sender.isGroup || sender.email.toLowerCase() === email.toLowerCase())
   const ownAddresses = new Set(own.map((sender) => sender.email.toLowerCase()))
+  if (isSentMessage(message, options)) ownAddresses.add(email.toLowerCase())
   const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
   const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
   const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
