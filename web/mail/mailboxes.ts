@@ -5,8 +5,11 @@ import { visibleTreeRows } from './tree-rows.ts'
 
 const MAILBOX_ROLE_ORDER = ['inbox', 'drafts', 'scheduled', 'sent', 'archive', 'junk', 'trash']
 
-interface MailboxRow {
-  box: MailFolder
+/** What the order of folders depends on. */
+export type TreeFolder = Pick<MailFolder, 'id' | 'name' | 'parentId' | 'role' | 'originKey'>
+
+interface MailboxRow<Folder extends TreeFolder = MailFolder> {
+  box: Folder
   /** 0 at the top level. */
   depth: number
 }
@@ -18,16 +21,16 @@ export interface VisibleMailboxRow extends MailboxRow {
 const getCollator = memoizeLast(() => new Intl.Collator(undefined, { sensitivity: 'base', numeric: true }))
 
 /** Returns the folders in tree order. Each appears exactly once, even if the server reports circular parents. */
-export function flattenMailboxTree(mailboxes: readonly MailFolder[]): MailboxRow[] {
+export function flattenMailboxTree<Folder extends TreeFolder>(mailboxes: readonly Folder[]): MailboxRow<Folder>[] {
   const sorted = sortMailboxes(mailboxes)
   const ids = new Set(sorted.map(({ id }) => id))
-  const isRoot = ({ parentId }: MailFolder) => parentId === null || !ids.has(parentId)
+  const isRoot = ({ parentId }: TreeFolder) => parentId === null || !ids.has(parentId)
   const children = Map.groupBy(sorted, ({ parentId }) => parentId)
 
-  const rows = new Map<string, MailboxRow>()
+  const rows = new Map<string, MailboxRow<Folder>>()
   // Folders with circular parents have no root, so the first one is used as root.
   for (const root of [...sorted.filter(isRoot), ...sorted]) {
-    const stack: MailboxRow[] = [{ box: root, depth: 0 }]
+    const stack: MailboxRow<Folder>[] = [{ box: root, depth: 0 }]
     for (let row = stack.pop(); row; row = stack.pop()) {
       if (rows.has(row.box.id)) continue
       rows.set(row.box.id, row)
@@ -85,7 +88,7 @@ export function mailboxMenuItems(
 }
 
 /** Sorts folders by account, then by role, then by name. */
-function sortMailboxes(mailboxes: readonly MailFolder[]): MailFolder[] {
+function sortMailboxes<Folder extends TreeFolder>(mailboxes: readonly Folder[]): Folder[] {
   const collator = getCollator()
   const accounts = [...new Set(mailboxes.map(({ originKey }) => originKey))]
   return mailboxes.toSorted(
@@ -96,7 +99,7 @@ function sortMailboxes(mailboxes: readonly MailFolder[]): MailFolder[] {
   )
 }
 
-function roleRank({ role }: MailFolder): number {
+function roleRank({ role }: TreeFolder): number {
   if (!role) return MAILBOX_ROLE_ORDER.length + 1
   const rank = MAILBOX_ROLE_ORDER.indexOf(role)
   return rank < 0 ? MAILBOX_ROLE_ORDER.length : rank

@@ -51,7 +51,8 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
   const created = useRef({ name: '', id: '' })
 
   const isPossible = ({ id, role }: MailFolder) => (moves ? id !== from : !role && !memberships.includes(id))
-  const targets = candidates.filter((folder) => isTarget(folder) && isPossible(folder))
+  const canChoose = (folder: MailFolder) => isTarget(folder) && isPossible(folder)
+  const targets = candidates.filter(canChoose)
   const apply = (kind: 'move' | 'add' | 'remove', id: string) =>
     bulk && kind !== 'remove' ? mail.bulkOrganize(kind, id) : mail.organize(kind, id, from)
   const run = async (change: () => Promise<void>, fallbackError: string) => {
@@ -117,7 +118,8 @@ export function MoveLabelDialog({ mode, bulk = false, onClose }: MoveLabelDialog
           first
           label={moves ? 'Destination' : 'Add label'}
           placeholder={moves ? 'Choose a folder' : 'Choose a label'}
-          folders={targets}
+          folders={candidates}
+          include={canChoose}
           value={target}
           disabled={busy}
           onChange={setTarget}
@@ -166,12 +168,13 @@ interface FolderSelectProps {
   label: string
   placeholder?: string
   folders: MailFolder[]
+  include?(folder: MailFolder): boolean
   value: string
   disabled: boolean
   onChange(id: string): void
 }
 
-function FolderSelect({ first, label, placeholder, folders, value, disabled, onChange }: FolderSelectProps) {
+function FolderSelect({ first, label, placeholder, folders, include, value, disabled, onChange }: FolderSelectProps) {
   return (
     <Field label={label}>
       <select
@@ -181,7 +184,7 @@ function FolderSelect({ first, label, placeholder, folders, value, disabled, onC
         onChange={(event) => onChange(event.target.value)}
       >
         {placeholder && <option value="">{placeholder}</option>}
-        {folderOptions(folders)}
+        {folderOptions(folders, include)}
       </select>
     </Field>
   )

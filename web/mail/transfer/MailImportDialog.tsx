@@ -9,11 +9,11 @@ import { useStore } from '../../lib/use-store.ts'
 import type { Aside } from '../../ui/AsideBar.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
-import { NamedOptions } from '../../ui/NamedOptions.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { accountSources } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
+import { folderOptions } from '../folder-options.tsx'
 import { useMail } from '../use-mail.ts'
 import { BackupFolderMapping } from './BackupFolderMapping.tsx'
 import { ImportHistory } from './ImportHistory.tsx'
@@ -197,7 +197,7 @@ interface PartProps {
 
 function ImportChoices({ store, state, disabled }: PartProps & { disabled: boolean }) {
   const { choices, backups, restoring } = state
-  const folders = (state.options?.folders ?? []).filter(({ role }) => role !== 'drafts')
+  const folders = state.options?.folders ?? []
   const folder = folders.find(({ id }) => id === choices.mailboxId)
   return (
     <>
@@ -208,7 +208,7 @@ function ImportChoices({ store, state, disabled }: PartProps & { disabled: boole
           disabled={disabled}
           onChange={(event) => store.choose({ mailboxId: event.target.value })}
         >
-          <NamedOptions items={folders} />
+          {folderOptions(folders, ({ role }) => role !== 'drafts')}
         </select>
       </Field>
       {backups.length > 0 && restoring && (
