@@ -23,6 +23,7 @@ import { readStartupMailbox } from './app/startup-mailbox.ts'
 import { ContactBirthdays } from './calendar/birthdays/contact-birthdays.ts'
 import { readSignaturePreferences } from './compose/signatures/signature-preferences.ts'
 import { readUndoSendSeconds } from './compose/undo-send.ts'
+import { unfinishedMessage } from './compose/unfinished-sending.ts'
 import { FileLibrary } from './files/library/file-library.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from './mail/preferences.ts'
 import { imageTrustRulesOf } from './mail/reader/image-trust-lists.ts'
@@ -158,6 +159,7 @@ test('mail', () => {
       },
     },
   ])
+  expectStored(ofAccount('tavro.sending.v1'), unfinishedMessage.read(SCOPE), { pageId: 'p1', id: 'm1', draftId: 'd1' })
   expectStored(ofAccount('tavro.mailbox-navigation.v1'), readMailboxNavigation(SCOPE), {
     foldersHidden: true,
     labelsHidden: true,

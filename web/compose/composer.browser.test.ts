@@ -6,6 +6,7 @@ import type { MailMessage } from '../api/message.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource, MailFolder } from '../api/source.ts'
 import { pageClock } from '../lib/clock.ts'
+import { pageId } from '../lib/crash-detection.ts'
 import type { Environment } from '../lib/environment.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
@@ -22,7 +23,7 @@ import { moveToTrash } from './move-to-trash.ts'
 import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
 import { close, saveAsCopy } from './save-draft.ts'
-import { send, sendWithout } from './send-message.ts'
+import { send, sendWithout, undoSend } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
 import { type ComposeIntent, Writing } from './writing.ts'
@@ -572,6 +573,31 @@ test('a phone saves or sends the message as soon as the page is in the backgroun
   await pass(0)
   writeUndoSendSeconds(SCOPE, 0)
   expect(mail.sendDraft).toHaveBeenCalledOnce()
+})
+
+test.each([
+  ['is only a draft', 'not-started', 1],
+  ['was sent', 'accepted', 0],
+] as const)('after a page was closed while sending, a message that %s gives %i warnings', async (_, status, count) => {
+  const { composer } = await openComposer()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  writeUndoSendSeconds(SCOPE, 0)
+  const key = 'tavro.sending.v1'
+  const closedPage = localStorage.getItem(key)!.replace(pageId, 'closed')
+  undoSend(composer)
+  await pass(0)
+  expect(localStorage.getItem(key)).not.toContain(pageId)
+
+  localStorage.setItem(key, closedPage)
+  const sendStatus = vi.fn(async () => ({ status }))
+  const workspace = testWorkspace({ draftScope: SCOPE, sendStatus })
+  const stop = new Writing(workspace).start()
+  await vi.waitFor(() => expect(localStorage.getItem(key)).not.toContain('closed'))
+  stop()
+  expect(workspace.notices.state.warnings).toHaveLength(count)
 })
 
 test('a draft whose sender was removed can be sent after choosing another one', async () => {

@@ -2,6 +2,7 @@ import { Composer } from './composer.ts'
 import { followIntent } from './open-draft.ts'
 import { autosave, saveChanges } from './save-draft.ts'
 import { sendNow } from './send-message.ts'
+import { rememberWhileSending } from './unfinished-sending.ts'
 import type { Writing } from './writing.ts'
 
 /** Returns a composer that, once started, opens what the user wants to write, and saves it automatically. */
@@ -10,6 +11,7 @@ export function createComposer(writing: Writing): Composer {
   followIntent(composer)
   autosave(composer)
   finishBeforeSuspension(composer)
+  rememberWhileSending(composer)
   return composer
 }
 

@@ -8,6 +8,7 @@ import { allSources } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
+import { reportUnsent } from './unfinished-sending.ts'
 
 /** What the user wants to write: a new message, unless `reply` or `draftId` is given. */
 export interface ComposeIntent {
@@ -62,6 +63,15 @@ export class Writing extends Store<WritingState> {
       (draftsEnabled) => {
         const hasDraft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
         if (hasDraft && draftsEnabled && !this.state.intent) this.set({ intent: {} })
+      },
+    )
+    this.effect(
+      () => [this.#liveSource],
+      (source) => {
+        const controller = new AbortController()
+        for (const each of source ? allSources(source) : [])
+          reportUnsent(workspace, each, controller.signal).catch(() => {})
+        return () => controller.abort()
       },
     )
     // While the composer is open, it also offers the senders of the other mailboxes.

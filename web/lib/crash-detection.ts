@@ -14,7 +14,7 @@ const FRAMES_TO_PAINT = 3
 /** A page that needs longer than this for one message or file is considered hung. */
 const HANG_TIMEOUT_MS = 10_000
 
-const pageId = randomId()
+export const pageId = randomId()
 const lockName = (owner: string) => `tavro-page:${owner}`
 /** The number of active watches for each storage key. */
 const watchCounts = new Map<string, number>()
@@ -77,7 +77,7 @@ export function forgetCrash(contentId: string): void {
 }
 
 /** The browser releases the page's lock when the page ends, even if it crashes. */
-async function isPageOpen(owner: string): Promise<boolean> {
+export async function isPageOpen(owner: string): Promise<boolean> {
   const { held = [], pending = [] } = await navigator.locks.query()
   return [...held, ...pending].some(({ name }) => name === lockName(owner))
 }
