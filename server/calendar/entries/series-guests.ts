@@ -35,7 +35,25 @@ export function hasGuests(event: JsonObject): boolean {
  * reservation names the restaurant there, and a file of Google the shared calendar that the event was in.
  */
 export function withoutLoneOrganizer(entry: JsonObject): JsonObject {
-  if (entry.isOrigin === true || [entry, ...Object.values(overridesOf(entry))].some(hasGuests)) return entry
+  return entry.isOrigin === true || hasGuestsAnywhere(entry) ? entry : withoutOrganizer(entry)
+}
+
+/**
+ * Keeps the guests of a stored entry that a file replaces. A file without guests, such as the new version of a
+ * timetable, says nothing about the people whom the user has invited.
+ */
+export function withGuestsOf(stored: JsonObject | undefined, entry: JsonObject): JsonObject {
+  if (!stored || !hasGuests(stored) || hasGuestsAnywhere(entry)) return entry
+  const members = Object.entries(stored).filter(([name]) => ORGANIZER_MEMBERS.includes(name))
+  return { ...withoutOrganizer(entry), ...Object.fromEntries(members) }
+}
+
+/** Whether the series or one of its exceptions has guests. */
+function hasGuestsAnywhere(entry: JsonObject): boolean {
+  return [entry, ...Object.values(overridesOf(entry))].some(hasGuests)
+}
+
+function withoutOrganizer(entry: JsonObject): JsonObject {
   const without = (members: JsonObject) =>
     Object.fromEntries(Object.entries(members).filter(([name]) => !ORGANIZER_MEMBERS.includes(rootOf(name))))
   return withOverrides(without(entry), without)

@@ -15,7 +15,7 @@ import { Failure } from '../../lib/failure.ts'
 import { isRevision, same } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { CALENDAR_EXPORT_LIMIT } from '../conversion/calendar-file.ts'
-import { isOrganizer, withoutLoneOrganizer } from '../entries/series-guests.ts'
+import { isOrganizer, withGuestsOf, withoutLoneOrganizer } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
@@ -125,9 +125,11 @@ export class CalendarImport {
       throw invalidImport('Review this entry and choose a destination before importing it.')
     const { isStalwart } = this.#actions.calendars
     const { entry, calendarId, mode, existing, reminders } = action
-    const source = calendarImportEntry(withoutLoneOrganizer(entry), { reminders, isStalwart })
-    const copies = await readStoredCopies(this.#actions, source.uid, 1, changed)
+    const convert = (input: JsonObject) => calendarImportEntry(input, { reminders, isStalwart })
+    const fileEntry = withoutLoneOrganizer(entry)
+    const copies = await readStoredCopies(this.#actions, convert(fileEntry).uid, 1, changed)
     const [stored] = copies.list
+    const source = convert(withGuestsOf(stored, fileEntry))
     const desired = replacementFor(source, calendarId, stored)
     await this.#actions.checkRights({ ...desired, isOrigin: true })
     if (stored && (await this.#matches(stored, desired))) return { id: String(stored.id), unchanged: true }

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { CalendarImportAction, CalendarImportRecord } from '../../../shared/calendar/calendar-files.ts'
-import type { JsonObject } from '../../../shared/lib/json.ts'
+import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { type CalendarServer, startCalendarServers } from '../testing.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
@@ -248,6 +248,31 @@ test('lets people change events without guests from a shared Google calendar, wh
     const actions = new CalendarActions(server.connection, server.accountId)
     expect(await actions.mayChange((await stored(server, 'swimming'))!)).toBe(true)
     expect(await serviceOf(server).importEntry(action)).toHaveProperty('unchanged', true)
+  }
+})
+
+test('keeps the guests of an event that is replaced by a file without guests', async () => {
+  const guest = { '@type': 'Participant', calendarAddress: 'mailto:ben@tavro.test', roles: { attendee: true } }
+  const series = event('UID:talks', 'DTSTART:20310303T090000Z', 'RRULE:FREQ=DAILY;COUNT=3')
+  const moved = event('UID:talks', 'RECURRENCE-ID:20310304T090000Z', 'DTSTART:20310304T100000Z')
+  for (const server of servers) {
+    const [action] = await imported(server, file(series))
+    const { id } = (await stored(server, 'talks'))!
+    const organizer = { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
+    const organizerCalendarAddress = organizer.calendarAddress
+    await server.change(String(id), { organizerCalendarAddress, participants: { a: organizer, b: guest } })
+    const service = serviceOf(server)
+    const { records } = await service.prepare('ics', file(series, moved))
+    const [{ entry }] = records as [CalendarImportRecord & { entry: JsonObject }]
+    const { items } = await service.preview([entry])
+    const replacement = { ...action, entry, mode: 'replace', ...items[0] }
+    await service.importEntry(replacement)
+    const { participants, recurrenceOverrides } = (await stored(server, 'talks'))!
+    const exception = objectOf(objectOf(recurrenceOverrides)['2031-03-04T09:00:00'])
+    expect(exception).toHaveProperty('start', '2031-03-04T10:00:00')
+    for (const guests of [participants, exception.participants ?? participants])
+      expect(JSON.stringify(guests)).toContain('mailto:ben@tavro.test')
+    expect(await service.importEntry(replacement)).toHaveProperty('unchanged', true)
   }
 })
 
