@@ -135,9 +135,12 @@ function toRow(item: ContactPreviewItem, record: ContactImportRecord): ImportRow
 }
 
 function detectFormat({ name }: File): ContactFileFormat {
-  // This is the default export format of large mail services.
-  if (/\.csv$/i.test(name))
-    throw new Error('This is a table (CSV). Export your contacts as vCard (.vcf) instead, then choose that file.')
+  // Large mail services export CSV unless people choose another format, and Thunderbird offers LDIF before vCard.
+  const [, otherFormat] = /\.(csv|ldif)$/i.exec(name) ?? []
+  if (otherFormat) {
+    const description = otherFormat.toLowerCase() === 'csv' ? 'a table (CSV)' : 'an LDIF file'
+    throw new Error(`This is ${description}. Export your contacts as vCard (.vcf) instead, then choose that file.`)
+  }
   return /\.json$/i.test(name) ? 'json' : 'vcard'
 }
 

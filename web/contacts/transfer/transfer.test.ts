@@ -156,9 +156,12 @@ test('keeps a contact unchanged if the import is stopped during a rate limit', a
   expect(statuses.at(-1)).toBe('0 imported. Stopped. Remaining contacts are still selected.')
 })
 
-test('explains which file to export instead of a CSV table', async () => {
-  const table = new File(['First Name,Last Name\r\nAnna,Berg\r\n'], 'contacts.csv')
-  const opening = ContactFileReader.open(testTransfer(), 'a', 'book', table, new AbortController().signal)
+test.each([
+  ['contacts.csv', 'First Name,Last Name\r\nAnna,Berg\r\n'],
+  ['contacts.ldif', 'dn: cn=Anna Berg\r\ncn: Anna Berg\r\n'],
+])('explains which file to export instead of %s', async (name, content) => {
+  const file = new File([content], name)
+  const opening = ContactFileReader.open(testTransfer(), 'a', 'book', file, new AbortController().signal)
   await expect(opening).rejects.toThrow('as vCard (.vcf)')
 })
 
