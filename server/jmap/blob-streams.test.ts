@@ -193,6 +193,17 @@ describe('an upload', () => {
       (_, response) => response.writeHead(400).end('{"limit":"maxConcurrentRequests"}'),
       { status: 429, code: 'FILE_UPLOAD_LIMIT', retryAfter: 1 },
     ],
+    [
+      'one whose limit was reached',
+      (_, response) =>
+        response
+          .writeHead(429, {
+            'retry-after': '1894',
+            'ratelimit-policy': '"blob-upload-files";q=1000, "blob-upload-bytes";q=50000000;qu="content-bytes"',
+          })
+          .end(),
+      { code: 'FILE_UPLOAD_LIMIT', retryAfter: 1894, uploadLimits: { files: 1000, bytes: 50_000_000 } },
+    ],
     ['one that responds too early', (_, response) => response.end('{}'), { status: 502 }],
     ['one that finds the file too large', (_, response) => response.writeHead(413).end(), { code: 'FILE_TOO_LARGE' }],
     [

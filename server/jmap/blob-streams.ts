@@ -3,7 +3,7 @@ import { Readable } from 'node:stream'
 import { isWholeNumber } from '../../shared/lib/json.ts'
 import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
-import { Failure } from '../lib/failure.ts'
+import { Failure, type UploadLimits } from '../lib/failure.ts'
 import type { ByteRange } from './download-ranges.ts'
 import {
   ConcurrencyLimitError,
@@ -389,8 +389,17 @@ async function uploadFailure(response: Response): Promise<Failure> {
   const failure = rateLimitFailure('FILE_UPLOAD_LIMIT', 'The server is limiting uploads. Wait and try again.', headers)
   // The limit ends soon, but only the client can send the file again.
   if (hasTooManyRequests) return Object.assign(failure, { retryAfter: 1 })
-  if (status === 429) return failure
+  if (status === 429) return Object.assign(failure, { uploadLimits: reportedLimits(headers) })
   return new Failure(502, 'FILE_UPLOAD_FAILED', 'The file server could not accept this upload.')
+}
+
+/** Stalwart reports its limits in a `RateLimit-Policy` header (draft-ietf-httpapi-ratelimit-headers). */
+function reportedLimits(headers: Headers): UploadLimits | undefined {
+  const policies = headers.get('ratelimit-policy') ?? ''
+  const [files, bytes] = ['files', 'bytes'].map((unit) =>
+    Number(new RegExp(`"blob-upload-${unit}";q=(\\d+)`).exec(policies)?.[1]),
+  ) as [number, number]
+  return files > 0 && bytes > 0 ? { files, bytes } : undefined
 }
 
 /** Turns a file that is already in memory, or a range of it, into a download. */

@@ -1,3 +1,9 @@
+/** What a mail server lets a user upload per hour. */
+export interface UploadLimits {
+  files: number
+  bytes: number
+}
+
 /** An error that is reported to the user. The server throws no other type on purpose. */
 export class Failure extends Error {
   readonly status: number
@@ -13,6 +19,8 @@ export class Failure extends Error {
   size?: number
   /** Seconds after which the mail server accepts requests again, if it has specified that. */
   retryAfter?: number
+  /** The limits that the mail server has reported, if one of them was reached. */
+  uploadLimits?: UploadLimits
   /**
    * Tells the operator of this server what to do. Logged without being sent to the page, and must not contain secrets.
    */

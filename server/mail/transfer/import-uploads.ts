@@ -11,6 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { CrlfDigest } from '../../mime/crlf.ts'
 import { restoreFileHeaders } from '../reading/restore-headers.ts'
 import { displayAddresses, displaySubject } from './display-headers.ts'
+import { uploadWithinShare } from './import-share.ts'
 import { TransferMail } from './transfer-mail.ts'
 
 const LIFETIME_MS = 30 * 60_000
@@ -79,7 +80,9 @@ export async function uploadMessage(
     content: crlfDigest ? Readable.from(crlfDigest.observe(content)) : content,
   }
   const urlErrorMessage = 'This server uses an unsupported upload address.'
-  const uploadedBlob = await sendBlob(mail.connection, file, { limit, signal, urlErrorMessage })
+  const uploadedBlob = await uploadWithinShare(mail.connection.session, { size, now: now() }, () =>
+    sendBlob(mail.connection, file, { limit, signal, urlErrorMessage }),
+  )
   if (!uploadedBlob)
     throw new Failure(502, 'INVALID_IMPORT_UPLOAD', 'The server did not confirm the complete message file.')
   signal.throwIfAborted()
