@@ -2,7 +2,7 @@ import type { DraftSaveInput, DraftUpload } from '../../shared/mail/drafts.ts'
 import { ApiError } from './request.ts'
 
 /** The server's limit for each sign-in is the same. */
-const MAX_FILES = 100
+const MAX_FILES = 200
 
 /** The uploads of this page, by the id that each file got first, with the id that the server uses now. */
 const uploads = new Map<string, { file: File; current: DraftUpload }>()

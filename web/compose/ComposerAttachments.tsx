@@ -1,4 +1,4 @@
-import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
+import { ATTACHMENT_LIMIT, MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
 import { formatFileSize, formatKilobytes } from '../lib/format-bytes.ts'
 import type { UploadProgress } from '../lib/upload-sequentially.ts'
 import { FileButton } from '../ui/FileButton.tsx'
@@ -43,7 +43,9 @@ export function ComposerAttachments() {
         </FileButton>
         <InsertSignature />
         <ComposerTemplates />
-        <small>Up to {Math.floor(limit / 1_048_576)} MB in 20 files</small>
+        <small>
+          Up to {Math.floor(limit / 1_048_576)} MB in {MAX_ATTACHMENTS} files
+        </small>
       </div>
       <section className="composer-files" aria-label="Draft attachments">
         {attachments.length > 0 && (

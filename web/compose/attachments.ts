@@ -1,4 +1,4 @@
-import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
+import { ATTACHMENT_LIMIT, MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, rasterSignature } from '../../shared/lib/image-bytes.ts'
 import type { WritingOptions } from '../../shared/mail/mail.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
@@ -6,8 +6,6 @@ import type { ComposerAttachment } from './composer-draft.ts'
 /** The domain of the content ids that this page creates. RFC 2606 reserves ".invalid", so nobody can own it. */
 const CONTENT_ID_DOMAIN = 'tavro.invalid'
 
-/** Per message. */
-export const MAX_FILES = 20
 const MAX_INITIAL_WIDTH = 480
 
 type Limits = Pick<WritingOptions['limits'], 'uploadBytes' | 'attachmentsBytes'>
@@ -20,7 +18,7 @@ export function hasRoom(
 ): boolean {
   const all = [...attached, ...added]
   const total = all.reduce((sum, { size }) => sum + size, 0)
-  return all.length <= MAX_FILES && total <= attachmentsBytes && added.every(({ size }) => size <= uploadBytes)
+  return all.length <= MAX_ATTACHMENTS && total <= attachmentsBytes && added.every(({ size }) => size <= uploadBytes)
 }
 
 export function contentId(name: string = crypto.randomUUID()): string {

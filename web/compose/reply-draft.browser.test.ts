@@ -205,14 +205,14 @@ Subject: Budget\nTo: me@tavro.test\nHello\n\nthere`,
 
 test('a forward leaves out surplus pictures of the text, but never attached files', () => {
   const file = (partId: string) => ({ sourceId: 'm', partId, blobId: partId, name: partId, type: 'image/png', size: 5 })
-  const logos = Array.from({ length: 24 }, (_, index) => `logo${index}`)
+  const logos = Array.from({ length: 104 }, (_, index) => `logo${index}`)
   const { draft, warning } = reply('forward', {
     hasAttachment: true,
     forwardAttachments: [...logos, 'photo'].map(file),
     inlineImages: logos.map((partId) => ({ partId, cid: partId })),
   })
-  expect(draft.attachments).toEqual([...logos.slice(0, 19), 'photo'].map(file))
-  expect(warning).toBe('Some pictures of the original text are left out, because a message can have 20 files.')
+  expect(draft.attachments).toEqual([...logos.slice(0, 99), 'photo'].map(file))
+  expect(warning).toBe('Some pictures of the original text are left out, because a message can have 100 files.')
 })
 
 test('quotes within the HTML of other mail programs are still marked as quotes', () => {

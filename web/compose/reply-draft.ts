@@ -1,3 +1,4 @@
+import { MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { SIGNATURE_IMAGE_COUNT } from '../../shared/mail/signature-images.ts'
@@ -8,7 +9,6 @@ import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import { isSentMessage } from '../workspace/is-sent-message.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
-import { MAX_FILES } from './attachments.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
@@ -40,7 +40,7 @@ const MAX_MESSAGE_ID_LENGTH = 998
 const MAX_REFERENCES = 100
 
 const SHORTENED = '[Original message shortened. Open the original for the full text.]'
-const PICTURES_OMITTED = 'Some pictures of the original text are left out, because a message can have 20 files.'
+const PICTURES_OMITTED = `Some pictures of the original text are left out, because a message can have ${MAX_ATTACHMENTS} files.`
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** Builds the draft of a reply or a forwarded message. */
@@ -224,7 +224,7 @@ function forwardedFiles(
   { htmlSignature }: SenderIdentity,
 ): ForwardAttachment[] {
   const pictures = forwardAttachments.filter(({ partId }) => inlineImages.some((image) => image.partId === partId))
-  const room = MAX_FILES - (hasSignatureImages(htmlSignature) ? SIGNATURE_IMAGE_COUNT : 0)
+  const room = MAX_ATTACHMENTS - (hasSignatureImages(htmlSignature) ? SIGNATURE_IMAGE_COUNT : 0)
   const surplus = pictures.slice(Math.max(0, room - (forwardAttachments.length - pictures.length)))
   return forwardAttachments.filter((file) => !surplus.includes(file))
 }

@@ -1,5 +1,5 @@
 import { hash } from 'node:crypto'
-import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
+import { ATTACHMENT_LIMIT, MAX_ATTACHMENTS } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, RASTER_TYPES, validContentId } from '../../../shared/lib/image-bytes.ts'
 import { isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { attachmentName } from '../../jmap/attachment-name.ts'
@@ -12,7 +12,6 @@ export const manifest = 'header:X-Tavro-Attachment-Manifest:asText'
 export const contentManifest = 'header:X-Tavro-Attachment-Content:asText'
 
 const MAX_NAME_LENGTH = 1024
-const MAX_FILES = 20
 const MEDIA_TYPE = /^[\w!#$&^.+-]+\/[\w!#$&^.+-]+$/
 const SHA256_HEX = /^[0-9a-f]{64}$/
 
@@ -58,8 +57,8 @@ export function fileInfo(file: unknown): DraftFile {
 }
 
 export function fileList(files: unknown = []): DraftFile[] {
-  if (!Array.isArray(files) || files.length > MAX_FILES)
-    throw new Failure(400, 'INVALID_ATTACHMENT', 'Use at most 20 attachments per draft.')
+  if (!Array.isArray(files) || files.length > MAX_ATTACHMENTS)
+    throw new Failure(400, 'INVALID_ATTACHMENT', `Use at most ${MAX_ATTACHMENTS} attachments per draft.`)
   const list = files.map(fileInfo)
   const cids = list.flatMap(({ cid }) => cid ?? [])
   if (new Set(cids).size < cids.length) throw invalidImage('Each embedded image must have its own content identifier.')

@@ -14,7 +14,7 @@ import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { isSizeApproximate, PART_FILE_PROPERTIES } from '../reading/stored-files.ts'
 import { type DraftFile, fileInfo, fileList, type HashedFile, invalidImage } from './draft-file-list.ts'
 
-const MAX_UPLOADS = 100
+const MAX_UPLOADS = 200
 const MAX_EVIDENCE = 200
 /** Bytes that are hashed before other requests get their turn. */
 const HASH_CHUNK_SIZE = 1_048_576

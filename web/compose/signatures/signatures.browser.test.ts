@@ -85,7 +85,7 @@ test('a logo that was removed from the body is inserted again as the same file',
 test('rejects images that exceed the limits before uploading any', async () => {
   const sender = { htmlSignature: image(picture()) }
   const send = upload()
-  const full = Array<ComposerAttachment>(20).fill({ blobId: 'b', size: 1, name: 'a', type: 'text/plain' })
+  const full = Array<ComposerAttachment>(100).fill({ blobId: 'b', size: 1, name: 'a', type: 'text/plain' })
   const refused = expect.objectContaining({ message: expect.stringContaining('exceed the attachment limit') })
   await expect(uploadSignatureImages(sender, send, signal, full)).rejects.toEqual(refused)
   await expect(uploadSignatureImages(sender, undefined, signal)).rejects.toThrow('require attachment uploads')
