@@ -400,6 +400,26 @@ test('an upload continues after a rate limit, and after a failed save', async ()
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
 })
 
+test('text that is typed during a long upload is saved meanwhile', async () => {
+  const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
+  const uploadDraftFile = async (_file: File, _signal?: AbortSignal, onProgress?: (bytes: number) => void) => {
+    for (let second = 0; second < 60; second++) {
+      await new Promise((resolve) => setTimeout(resolve, 1000))
+      onProgress?.(second / 60)
+    }
+    return upload
+  }
+  const { composer, saves } = await openComposer({}, { uploadDraftFile })
+  addFiles(composer, [new File(['abc'], 'film.mov', { type: 'video/quicktime' })])
+  await pass(5000)
+  composer.edit({ body: 'The film' })
+  await pass(5000)
+  expect(saves).toMatchObject([{ body: 'The film', attachments: [] }])
+  await pass(60_000)
+  expect(saves).toHaveLength(2)
+  expect(saves[1]).toMatchObject({ id: 'r1', body: 'The film', attachments: [upload] })
+})
+
 test('a file that was added during a save with a lost response is uploaded automatically', async () => {
   const upload = { blobId: 'b', uploadId: 'u', name: 'plan.txt', type: 'text/plain', size: 3 }
   const { composer, failures } = await openComposer({}, { uploadDraftFile: async () => upload })

@@ -67,6 +67,7 @@ export interface FileState {
 
 export interface FileWork {
   status: string
+  /** Undefined unless it is an upload. */
   progress?: UploadProgress
   cancel(): void
 }

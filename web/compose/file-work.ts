@@ -15,7 +15,15 @@ export function isBlocked(composer: Composer): boolean {
   return isLocked(composer.state) || isSaveOpen(composer) || composer.state.files.work !== null
 }
 
-/** Runs a file operation that the user can cancel. Only one runs at a time, and none while the draft is being saved. */
+/**
+ * Whether an image or a signature is being inserted. The draft can't be saved meanwhile, but it can during uploads: with
+ * a slow connection, people write for minutes until a photo is attached.
+ */
+export function isTextChanging({ state: { files } }: Composer): boolean {
+  return files.work !== null && !files.work.progress
+}
+
+/** Runs a file operation that the user can cancel. Only one runs at a time, and none starts during a save. */
 export async function doFileWork(
   composer: Composer,
   status: string,

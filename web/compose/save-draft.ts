@@ -8,6 +8,7 @@ import { composerImageKey, mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerAttachment, type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
+import { isTextChanging } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetUploads, uploadSignatureImages } from './signatures/signature-uploads.ts'
 
@@ -41,8 +42,8 @@ export function autosave(composer: Composer): void {
   const { environment } = composer.writing.workspace
   composer.effect(
     () => {
-      const { record, busy, sending, error, files } = composer.state
-      return [record?.draft, record?.saved, busy, sending, error, files.work]
+      const { record, busy, sending, error } = composer.state
+      return [record?.draft, record?.saved, busy, sending, error, isTextChanging(composer)]
     },
     () => composer.clock.after(environment.isSuspended() ? 0 : AUTOSAVE_DELAY_MS, () => saveChanges(composer)),
   )
@@ -59,8 +60,8 @@ export function saveChanges(composer: Composer): void {
 }
 
 function shouldSave(composer: Composer): boolean {
-  const { record, busy, sending, error, files } = composer.state
-  if (!record || busy || sending || error || files.work || record.draft.submissionPending) return false
+  const { record, busy, sending, error } = composer.state
+  if (!record || busy || sending || error || isTextChanging(composer) || record.draft.submissionPending) return false
   if (draftFingerprint(record.draft) === record.saved) return false
   if (record.save.request) return true
   const isSenderUnfinished = senderOf(composer) !== undefined && sendingAddress(composer) === undefined
@@ -99,9 +100,9 @@ export async function saveAll(composer: Composer): Promise<void> {
 
 /** Saves the current text, or `savedDraft` instead. */
 export async function save(composer: Composer, savedDraft?: ComposerDraft): Promise<void> {
-  const { record, busy, files } = composer.state
+  const { record, busy } = composer.state
   const saveDraft = composer.source?.saveDraft
-  if (!record || !saveDraft || busy || files.work || record.draft.submissionPending) return
+  if (!record || !saveDraft || busy || isTextChanging(composer) || record.draft.submissionPending) return
   const { draft, save: attempt } = record
   if (draft.id && !draft.requiresNewRevision && isSaved(record)) return closeIfRequested(composer)
   if (!attempt.request && !hasSender(composer)) return
