@@ -19,9 +19,9 @@ export function folderOptions<Folder extends TreeFolder>(
       return isShown
     })
     .reverse()
-    .map(({ box, depth }) => (
+    .map(({ box, depth, label }) => (
       <option key={box.id} value={box.id} disabled={!include(box)}>
-        {'\u3000'.repeat(Math.min(depth, MAX_INDENT)) + box.name}
+        {'\u3000'.repeat(Math.min(depth, MAX_INDENT)) + label}
       </option>
     ))
 }

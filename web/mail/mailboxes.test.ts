@@ -41,6 +41,19 @@ test.each([
   expect(outline(flattenMailboxTree(folders))).toEqual(expected)
 })
 
+test('folders with the same name are labeled with their parent', () => {
+  const subfolder = (name: string, parentId: string) => ({ ...folder(name, parentId), id: `${parentId}/${name}` })
+  const folders = [
+    folder('Ito'),
+    folder('Weiss'),
+    subfolder('Court', 'Ito'),
+    subfolder('Court', 'Weiss'),
+    folder('Tax'),
+  ]
+  const labels = flattenMailboxTree([...folders, subfolder('Fees', 'Ito')]).map(({ label }) => label)
+  expect(labels).toEqual(['Ito', 'Court (Ito)', 'Fees', 'Tax', 'Weiss', 'Court (Weiss)'])
+})
+
 test('a collapsed folder hides its subfolders and shows that it has some', () => {
   const folders = [folder('a'), folder('b', 'a'), folder('c', 'b'), folder('d')]
   const rows = visibleMailboxRows(folders, new Set(['a', 'd']))

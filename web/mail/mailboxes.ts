@@ -12,6 +12,8 @@ interface MailboxRow<Folder extends TreeFolder = MailFolder> {
   box: Folder
   /** 0 at the top level. */
   depth: number
+  /** The name, followed by the parent folder if another folder has the same name, such as "Invoices" of each client. */
+  label: string
 }
 
 export interface VisibleMailboxRow extends MailboxRow {
@@ -26,17 +28,20 @@ export function flattenMailboxTree<Folder extends TreeFolder>(mailboxes: readonl
   const ids = new Set(sorted.map(({ id }) => id))
   const isRoot = ({ parentId }: TreeFolder) => parentId === null || !ids.has(parentId)
   const children = Map.groupBy(sorted, ({ parentId }) => parentId)
+  const byName = Map.groupBy(sorted, ({ name }) => name)
 
   const rows = new Map<string, MailboxRow<Folder>>()
   // Folders with circular parents have no root, so the first one is used as root.
   for (const root of [...sorted.filter(isRoot), ...sorted]) {
-    const stack: MailboxRow<Folder>[] = [{ box: root, depth: 0 }]
+    const stack: MailboxRow<Folder>[] = [{ box: root, depth: 0, label: root.name }]
     for (let row = stack.pop(); row; row = stack.pop()) {
       if (rows.has(row.box.id)) continue
       rows.set(row.box.id, row)
       const depth = row.depth + 1
+      const parentName = row.box.name
+      const labelOf = ({ name }: Folder) => (byName.get(name)!.length > 1 ? `${name} (${parentName})` : name)
       const subfolders = children.get(row.box.id) ?? []
-      stack.push(...subfolders.map((box) => ({ box, depth })).reverse())
+      stack.push(...subfolders.map((box) => ({ box, depth, label: labelOf(box) })).reverse())
     }
   }
   return [...rows.values()]

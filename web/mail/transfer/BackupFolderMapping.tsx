@@ -241,9 +241,9 @@ function SavedFolders({ backup, folders, choices, canCreate, disabled, onChoice 
                     Create a folder
                   </option>
                   {[...(isFilteredOut ? readable.filter(({ box }) => box.id === choice.id) : []), ...options].map(
-                    ({ box, depth }) => (
+                    ({ box, depth, label }) => (
                       <option key={box.id} value={box.id}>
-                        {'\u00a0\u00a0'.repeat(Math.min(depth, MAX_INDENTED_DEPTH)) + box.name}
+                        {'\u00a0\u00a0'.repeat(Math.min(depth, MAX_INDENTED_DEPTH)) + label}
                       </option>
                     ),
                   )}
