@@ -131,6 +131,16 @@ test('a ticket that was added to the calendar is not called read-only', async ({
   await expect(details.getByText('read-only')).toBeHidden()
 })
 
+test('shows the talks of a program in the order in which they take place', async ({ page, tavro, mail }) => {
+  const [head = '', event = ''] = invitationMessage('Program', 'PUBLISH', '100000', 0).split(/(?=BEGIN:VEVENT)/)
+  const talk = (hour: string) =>
+    event.replace(UID, hour).replace('T100000Z', `T${hour}0000Z`).replace('Walk around the pond', `Talk at ${hour}`)
+  mail.deliver('mira@tavro.test', head + talk('11').replace('END:VCALENDAR\r\n', '') + talk('09'))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await expect(page.getByRole('heading', { name: 'Talk at' })).toHaveText(['Talk at 09', 'Talk at 11'])
+})
+
 test('shows the time of the first message in browsers that have to load Temporal', async ({ page, tavro, mail }) => {
   await page.addInitScript(() => Reflect.deleteProperty(globalThis, 'Temporal'))
   mail.deliver('mira@tavro.test', invitationMessage('Come for a walk', 'REQUEST', '100000', 0))

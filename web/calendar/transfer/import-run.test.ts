@@ -11,12 +11,15 @@ function start(count: number, existingTitles: string[] = [], unconfirmed = new S
   let rows: ImportRow[] = []
   const record = (index: number): CalendarImportRecord => {
     const title = `e${index}`
-    return { title, entry: { title }, kind: 'Event', start: '', recurring: false }
+    return { title, entry: { title }, kind: 'Event', start: `2031-03-03T10:${10 + index}:00`, recurring: false }
   }
+  // Stalwart returns the entries of a file in no particular order.
+  const records = [
+    ...Array.from({ length: count - 1 }, (_, at) => record(at)).reverse(),
+    { title: 'broken', error: '' },
+  ]
   const source = {
-    prepareImport: async () => ({
-      records: [{ title: 'broken', error: 'No start' }, ...Array.from({ length: count - 1 }, (_, at) => record(at))],
-    }),
+    prepareImport: async () => ({ records }),
     previewImport: async (_: string, entries: { title: string }[]) => {
       batches.push(entries.length)
       const existing = (title: string) => (existingTitles.includes(title) ? { id: title, title, revision: 'r' } : null)

@@ -45,7 +45,9 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     malformed: 'Save the calendar file as UTF-8 before importing it.',
   })
   const format = /\.json$/i.test(file.name) ? 'json' : 'ics'
-  const { records, skipped } = await source.prepareImport(account, format, content, stop)
+  const { records: unsorted, skipped } = await source.prepareImport(account, format, content, stop)
+  // Stalwart returns the entries of a file in no particular order.
+  const records = unsorted.toSorted((a, b) => startOf(a).localeCompare(startOf(b)))
   const total = records.length
   const rows: ImportRow[] = []
   while (rows.length < total) {
@@ -63,6 +65,8 @@ export async function reviewImportFile(source: Transfer, account: string, file: 
     : ''
   setStatus(`${pluralize(total, 'entry', 'entries')} reviewed. Nothing has been imported yet.${skippedText}`)
 }
+
+const startOf = (record: CalendarImportRecord) => ('entry' in record ? record.start : '')
 
 /** Shows problems first, because nobody would find them among thousands of entries. */
 function sortFirst(status: ImportRow['status'], rows: ImportRow[]): ImportRow[] {

@@ -46,6 +46,8 @@ export function MeetingMessageCards() {
     reload()
   }
 
+  // Stalwart returns the entries of a file in no particular order.
+  const items = preview.data?.items.toSorted((a, b) => a.event.start.localeCompare(b.event.start))
   const failure = preview.error && (
     <Alert retryLabel="Retry calendar preview" onRetry={reload}>
       {preview.error}
@@ -65,7 +67,7 @@ export function MeetingMessageCards() {
           {failure || <StatusLine busy>Reading meeting details...</StatusLine>}
         </article>
       )}
-      {preview.data?.items.map((item, index) => (
+      {items?.map((item, index) => (
         <MeetingCard
           // biome-ignore lint/suspicious/noArrayIndexKey: the entries of a message never change
           key={`${item.event.uid}:${index}`}
