@@ -8,8 +8,6 @@ import type { Credentials } from '../imap/sign-in.ts'
 import { openMailSocket, tlsOptions } from '../sockets/mail-socket.ts'
 
 const GREETING_TIMEOUT_MS = 10_000
-/** How long a connection may be idle. */
-const SOCKET_TIMEOUT_MS = 60_000
 /** The name of this machine must not be revealed. */
 const CLIENT_NAME = 'tavro.invalid'
 
@@ -89,6 +87,5 @@ function smtpConnection(socket: Socket, endpoint: MailEndpoint): SMTPConnection 
     tls: tlsOptions(endpoint),
     name: CLIENT_NAME,
     greetingTimeout: GREETING_TIMEOUT_MS,
-    socketTimeout: SOCKET_TIMEOUT_MS,
   })
 }

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { type AddressInfo, createServer, type Socket } from 'node:net'
+import { type AddressInfo, createServer, Socket } from 'node:net'
+import { setImmediate } from 'node:timers/promises'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { createSubmit } from './submit.ts'
 
@@ -54,6 +55,7 @@ async function startSmtpServer({ cutAt, cutAfter, silentAt, replies = {}, maxRec
       text += chunk
       if (isData) {
         if (cutAt === 'text' && text.length > 1000) return void socket.destroy()
+        if (silentAt === 'text') await new Promise(() => silence.resolve())
         const end = text.indexOf('\r\n.\r\n')
         if (end < 0) continue
         received.push(text.slice(0, end + 2))
@@ -114,6 +116,27 @@ test('sends a message to a server that takes long for each response', async () =
   const { endpoint, received } = await startSmtpServer({ meanwhile: () => vi.advanceTimersByTime(8000) })
   expect(await send(endpoint)).toMatchObject({ outcome: 'sent' })
   expect(received).toHaveLength(1)
+})
+
+test('reports that nothing was sent when the server stops reading the message', async () => {
+  useFakeTime()
+  const { endpoint, heard } = await startSmtpServer({ silentAt: 'text' })
+  const error = send(endpoint, { source: Buffer.alloc(20_000_000, 'a\r\n') }).catch((reason) => reason)
+  await heard
+  for (let seconds = 0; seconds < 60; seconds++) {
+    vi.advanceTimersByTime(1000)
+    await setImmediate()
+  }
+  expect(await error).toMatchObject({ kind: 'unavailable' })
+})
+
+test('lets a virus scanner check a message for two minutes', async () => {
+  const idleTimeouts = vi.spyOn(Socket.prototype, 'setTimeout')
+  onTestFinished(() => idleTimeouts.mockRestore())
+  const { endpoint } = await startSmtpServer({})
+  await send(endpoint)
+  const timeouts = idleTimeouts.mock.calls.map(([timeout]) => timeout).filter(Boolean)
+  expect(Math.min(...timeouts)).toBeGreaterThanOrEqual(120_000)
 })
 
 function useFakeTime(): void {

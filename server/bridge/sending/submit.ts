@@ -13,8 +13,8 @@ import { OutgoingConnection } from './outgoing-connection.ts'
 /** For the whole transaction, in addition to the time for the message itself. */
 const EXCHANGE_TIMEOUT_MS = 120_000
 /**
- * How long the server may send nothing before the message is transmitted. The user should learn that it was not sent
- * before they leave.
+ * How long the connection may be idle until the message is transmitted. The user should learn that it was not sent
+ * before they leave. After that, virus scanners and spam filters can take minutes.
  */
 const SILENCE_TIMEOUT_MS = 24_000
 /** How long a connection is kept open for a message that will follow soon. */
@@ -114,7 +114,9 @@ async function submit(
 ): Promise<SendOutcome> {
   const content = new MessageContent(message.source)
   const timeout = AbortSignal.timeout(transferTimeout(message.source.length, EXCHANGE_TIMEOUT_MS))
-  const silence = new SilenceTimeout(SILENCE_TIMEOUT_MS, () => (content.hasStarted ? undefined : connection.received))
+  const silence = new SilenceTimeout(SILENCE_TIMEOUT_MS, () =>
+    content.isComplete ? undefined : connection.received + content.transmitted,
+  )
   const { from, recipients, source } = message
   try {
     const { response, rejectedErrors } = await unlessAborted(
@@ -144,7 +146,8 @@ async function submit(
  */
 class MessageContent extends Readable {
   readonly #source: Buffer
-  #position = 0
+  /** The number of bytes passed on to the connection. */
+  transmitted = 0
   hasStarted = false
   isComplete = false
 
@@ -155,9 +158,9 @@ class MessageContent extends Readable {
 
   override _read(): void {
     this.hasStarted = true
-    const chunk = this.#source.subarray(this.#position, this.#position + CHUNK_SIZE)
-    this.#position += chunk.length
-    this.isComplete = this.#position >= this.#source.length
+    const chunk = this.#source.subarray(this.transmitted, this.transmitted + CHUNK_SIZE)
+    this.transmitted += chunk.length
+    this.isComplete = this.transmitted >= this.#source.length
     this.push(chunk)
     if (this.isComplete) this.push(null)
   }
