@@ -43,18 +43,29 @@ export function joinNames(one: string, other: string): string {
   return one === other ? one : `${one} · ${other}`
 }
 
+/**
+ * The name of an account among those of all `sessions`. While people move to another mail server, they have the same
+ * address at both, so the user's own account is called after its server.
+ */
+export function distinctName(accountName: string, session: PublicSession, sessions: PublicSession[]): string {
+  const { username, serverId, serverLabel } = session
+  const isMoving = sessions.some((other) => other.username === username && other.serverId !== serverId)
+  return isMoving && accountName === username ? serverLabel : accountName
+}
+
 /** The options for the startup mailbox. `parseStartupValue` reads their values. */
 export function startupOptions({ sessions, startupMailbox }: ConnectionState): { value: string; label: string }[] {
   const isMissing = startupMailbox && !sessions.some((session) => startupAccountFor(startupMailbox, session))
   return [
     { value: '', label: 'Last used mailbox' },
     ...(isMissing ? [{ value: startupValue(startupMailbox), label: 'Saved mailbox unavailable' }] : []),
-    ...sessions.flatMap(({ connectionId, serverId, username, accounts }) =>
-      accounts.map(({ id, name }) => ({
+    ...sessions.flatMap((session) => {
+      const { connectionId, serverId, username, accounts } = session
+      return accounts.map(({ id, name }) => ({
         value: startupValue({ connectionId, serverId, username, accountId: id }),
-        label: joinNames(username, name),
-      })),
-    ),
+        label: joinNames(username, distinctName(name, session, sessions)),
+      }))
+    }),
   ]
 }
 

@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
+import { startupOptions } from './connection-labels.ts'
 import { initialState, withHealthNotice, withListedSessions, withOpenedSession } from './connection-state.ts'
 import { currentSource, loadAllInboxes, workspaceKey } from './live-sources.ts'
 
@@ -58,4 +59,16 @@ test('if the sign-in to one of the combined inboxes ends, its mail is closed, bu
   const newSource = currentSource(ended)!
   expect(newSource).not.toBe(source)
   expect(workspaceKey(ended, newSource)).toBe(workspaceKey(initial, source))
+})
+
+test('tells mailboxes apart that have the same address at different mail servers', () => {
+  const [old, moved] = ['Old mail', 'New mail'].map((serverLabel) => {
+    const server = { connectionId: serverLabel, serverId: serverLabel, serverLabel }
+    return { ...session('ben', ['ben']), ...server } as PublicSession
+  })
+  const state = withOpenedSession(withOpenedSession(initialState(null, []), old!), moved!)
+  expect(currentSource(state)?.peers?.map(({ name }) => name)).toEqual(['Old mail · ben', 'New mail · ben'])
+  const accounts = currentSource({ ...state, allInboxes: true })?.unified?.folderAccounts()
+  expect(accounts?.map(({ name }) => name)).toEqual(['Old mail · ben', 'New mail · ben'])
+  expect(startupOptions(state).map(({ label }) => label)).toContain('ben · New mail')
 })

@@ -2,7 +2,7 @@ import type { PublicSession } from '../../shared/accounts/session.ts'
 import { groupAccounts } from '../api/group-accounts.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
-import { joinNames } from './connection-labels.ts'
+import { distinctName, joinNames } from './connection-labels.ts'
 import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
 
 const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
@@ -26,12 +26,12 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
   if (!active) return undefined
   const source = sourceOf(active, accountId)
   const sessions = connectionList(state)
-  const peers = sessions.flatMap(peersOf)
+  const peers = sessions.flatMap((session) => peersOf(session, sessions))
   source.peers = peers.length > 1 ? peers : undefined
   if (!showsAllInboxes(state) || !createUnifiedSource) return source
   const owner = findOwner(sessions, active, accountId)
   const uniquePeers = sessions.flatMap((session) =>
-    peersOf(session).filter(
+    peersOf(session, sessions).filter(
       ({ source: { accountId } }) =>
         !findOwner(sessions, session, accountId) && !isListedByAnother(sessions, session, accountId),
     ),
@@ -86,11 +86,16 @@ function unifiedSource(mainSource: LiveSource, peers: Peer[], expiredCount: numb
   return unified.source
 }
 
-function peersOf(session: PublicSession): Peer[] {
+function peersOf(session: PublicSession, sessions: PublicSession[]): Peer[] {
   const { accounts, username } = session
   return accounts.map(({ id, name }) => {
     const source = sourceOf(session, id)
-    return { key: source.draftScope, name: joinNames(name, username), username, source }
+    return {
+      key: source.draftScope,
+      name: joinNames(distinctName(name, session, sessions), username),
+      username,
+      source,
+    }
   })
 }
 
