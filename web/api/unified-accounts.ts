@@ -130,7 +130,7 @@ export class UnifiedAccounts {
   describe(defaultKey: DraftScope): FolderAccount[] {
     return this.all.map(({ key, name, username, source, options, error, warning }) => ({
       key,
-      name: source.accountName === username ? name : source.accountName || name,
+      name: source.accountName || name,
       username,
       isDefault: key === defaultKey,
       canManage: !error && options.mailActionsEnabled && source.manageMailbox !== undefined,

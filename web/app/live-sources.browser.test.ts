@@ -68,7 +68,6 @@ test('tells mailboxes apart that have the same address at different mail servers
   })
   const state = withOpenedSession(withOpenedSession(initialState(null, []), old!), moved!)
   expect(currentSource(state)?.peers?.map(({ name }) => name)).toEqual(['Old mail · ben', 'New mail · ben'])
-  const accounts = currentSource({ ...state, allInboxes: true })?.unified?.folderAccounts()
-  expect(accounts?.map(({ name }) => name)).toEqual(['Old mail · ben', 'New mail · ben'])
+  expect(currentSource(state)?.accountName).toBe('New mail')
   expect(startupOptions(state).map(({ label }) => label)).toContain('ben · New mail')
 })

@@ -90,12 +90,8 @@ function peersOf(session: PublicSession, sessions: PublicSession[]): Peer[] {
   const { accounts, username } = session
   return accounts.map(({ id, name }) => {
     const source = sourceOf(session, id)
-    return {
-      key: source.draftScope,
-      name: joinNames(distinctName(name, session, sessions), username),
-      username,
-      source,
-    }
+    source.accountName = distinctName(name, session, sessions)
+    return { key: source.draftScope, name: joinNames(source.accountName, username), username, source }
   })
 }
 
