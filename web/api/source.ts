@@ -65,6 +65,8 @@ export interface LiveSource extends SourceMembers {
   accountId: string
   /** All signed-in mail accounts, if there are several. */
   peers?: Peer[]
+  /** The user's own account of the same sign-in, if this one belongs to somebody else. */
+  ownAccount?: LiveSource
   unified?: UnifiedMembers
 }
 

@@ -101,5 +101,6 @@ function sourceOf(session: PublicSession, accountId: string): LiveSource {
   sources.set(session, accountSources)
   const source = accountSources.get(accountId) ?? createLiveSource(session, accountId)
   accountSources.set(accountId, source)
+  if (accountId !== session.primaryAccountId) source.ownAccount = sourceOf(session, session.primaryAccountId)
   return source
 }

@@ -620,6 +620,29 @@ test.each([
   expect(workspace.notices.state.warnings).toHaveLength(count)
 })
 
+test('a message in a folder that somebody else shares is forwarded with its files from the own account', async () => {
+  const ownAccount = { draftScope: SCOPE, writingOptions: async () => writingOptions } as LiveSource
+  const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'plan.pdf', type: 'application/pdf', size: 5 }
+  const message = { id: 'm', hasAttachment: true, forwardAttachments: [file] } as MailMessage
+  const nothing = { ...writingOptions, draftsEnabled: false }
+  const shared = {
+    ownAccount,
+    writingOptions: async () => nothing,
+    message: async () => message,
+    attachment: async () => ({ name: file.name, blob: new Blob(['Hello']) }),
+  }
+  const workspace = testWorkspace(shared, nothing)
+  const writing = new Writing(workspace)
+  const stop = writing.start()
+  workspace.commands.state.reply!({ mode: 'forward', message })
+  await pass(0)
+  const { intent, chosenAccount } = writing.state
+  expect(chosenAccount?.source).toBe(ownAccount)
+  expect(intent?.files).toMatchObject([{ name: 'plan.pdf', size: 5 }])
+  expect(intent?.reply?.message.forwardAttachments).toEqual([])
+  stop()
+})
+
 test('a draft whose sender was removed can be sent after choosing another one', async () => {
   const draft = { id: 'd', draftId: 'd', identityId: '', to: 'jonas@tavro.test', cc: '', bcc: '', replyTo: '' }
   const loadDraft = async () => ({ ...draft, subject: 'Pond', body: 'one', attachments: [] }) as unknown as SavedDraft

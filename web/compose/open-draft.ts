@@ -61,7 +61,7 @@ function recover(composer: Composer, record: InTabDraft): void {
  * that could not load.
  */
 export async function load(composer: Composer, { unsigned = false } = {}): Promise<void> {
-  const { draftId, reply, file } = composer.intent
+  const { draftId, reply, files = [] } = composer.intent
   composer.restart()
   composer.set({ busy: true, error: '', signature: null })
   try {
@@ -72,7 +72,7 @@ export async function load(composer: Composer, { unsigned = false } = {}): Promi
     composer.set({ busy: false, signature, error: errorMessage(error, 'The draft could not load.') })
     return
   }
-  if (file) await addFiles(composer, [file])
+  if (files.length) await addFiles(composer, files)
   // Not earlier: an unfinished draft that was recovered instead of the reply must not be sent.
   if (reply?.quick?.send) await send(composer)
 }

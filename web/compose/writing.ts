@@ -16,7 +16,7 @@ export interface ComposeIntent {
   /** The saved draft to open. */
   draftId?: string
   fields?: Partial<MailtoFields>
-  file?: File
+  files?: File[]
   /** The initial sender. */
   identityId?: string
   /** The first notice in the composer. */
@@ -142,7 +142,8 @@ export class Writing extends Store<WritingState> {
         if (!canWrite) return
         commands.set({
           compose: (fields) => this.#openFor(undefined, { fields }),
-          composeWithFile: (file, subject, body) => this.#openFor(undefined, { file, fields: { subject, body } }),
+          composeWithFile: (file, subject, body) =>
+            this.#openFor(undefined, { files: [file], fields: { subject, body } }),
         })
         return () => commands.set({ compose: undefined, composeWithFile: undefined })
       },
@@ -166,8 +167,8 @@ export class Writing extends Store<WritingState> {
   }
 
   /**
-   * In the combined inbox, opens the composer in the account that owns the message, or in the default account. Returns
-   * whether it is open.
+   * Opens the composer in the account that owns the message or, if nothing can be written there, in the user's own
+   * account. In the combined inbox, new messages are written in the default account. Returns whether it is open.
    */
   async #openFor(
     messageId: string | undefined,
@@ -175,18 +176,23 @@ export class Writing extends Store<WritingState> {
     intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
   ): Promise<boolean> {
     const { changes } = this.workspace
-    const unified = this.#liveSource?.unified
-    if (!unified) return this.#open(intent)
+    const { account } = this.workspace
+    const source = this.#liveSource
+    const unified = source?.unified
+    const isWritable = account.state.writingOptions?.draftsEnabled || !source?.ownAccount
+    if (!source || (!unified && isWritable)) return this.#open(intent)
     if (changes.isBusy(COMPOSER)) return false
     let isOpen = false
     const open = async () => {
-      const { source, id } = messageId ? unified.owner(messageId) : { source: unified.defaultSource, id: '' }
-      const options = await writingOptionsOf(source)
+      const owner = messageId
+        ? (unified?.owner(messageId) ?? { source, id: messageId })
+        : { source: unified?.defaultSource ?? source, id: '' }
+      const chosen = await writableAccount(owner.source)
+      const ownerIntent = await intentIn(owner.source, owner.id)
+      const chosenIntent = chosen.source === owner.source ? ownerIntent : await withFiles(ownerIntent, owner.source)
       // Senders can be created only while their account is shown by itself.
-      isOpen = await this.#open(await intentIn(source, id), {
-        source,
-        options: { ...options, identityCreationEnabled: false },
-      })
+      const options = { ...chosen.options, identityCreationEnabled: false }
+      isOpen = await this.#open(chosenIntent, { source: chosen.source, options })
     }
     await this.workspace.change(COMPOSER, open).catch(() => {})
     return isOpen
@@ -215,8 +221,30 @@ export class Writing extends Store<WritingState> {
   }
 }
 
+/** Loads the files of a forwarded message, because a draft in another account can't refer to them. */
+async function withFiles(intent: ComposeIntent, source: LiveSource): Promise<ComposeIntent> {
+  const { reply } = intent
+  if (reply?.mode !== 'forward') return intent
+  const { message } = reply
+  const files: File[] = []
+  for (const { partId, name, type } of message.forwardAttachments) {
+    const { blob } = await source.attachment!(message.id, partId)
+    files.push(new File([blob], name, { type }))
+  }
+  const withoutFiles = { ...message, hasAttachment: false, files: [], forwardAttachments: [] }
+  return { ...intent, files, reply: { ...reply, message: withoutFiles } }
+}
+
 function isOpenIn({ draftScope }: LiveSource, id: string): boolean {
   return IN_TAB_DRAFTS.get(draftScope)?.draft.id === id
+}
+
+/** Returns the user's own account if nothing can be written in this one. */
+async function writableAccount(source: LiveSource): Promise<{ source: LiveSource; options: WritingOptions }> {
+  const options = await source.writingOptions?.()
+  if (options?.draftsEnabled) return { source, options }
+  const chosen = source.ownAccount ?? source
+  return { source: chosen, options: await writingOptionsOf(chosen) }
 }
 
 async function writingOptionsOf(source: LiveSource): Promise<WritingOptions> {

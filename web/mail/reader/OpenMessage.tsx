@@ -59,9 +59,9 @@ function MessageContent({ message, toolsSlot }: { message: MailMessage; toolsSlo
 
 /** Edits a draft or a copy of it. A draft in the trash has to be restored first. */
 function DraftAction({ message }: { message: MailMessage }) {
-  const { canRoleMove, moveToRole, replyEnabled, editDraft, respond, mailboxes } = useMail()
+  const { canRoleMove, moveToRole, draftsEnabled, editDraft, respond, mailboxes } = useMail()
   const isInTrash = isInRole('trash', message, mailboxes)
-  if (!(isInTrash ? canRoleMove('drafts', message) : replyEnabled)) return null
+  if (!(isInTrash ? canRoleMove('drafts', message) : draftsEnabled)) return null
   const [text, run] = isInTrash
     ? ['Move back to Drafts', () => void moveToRole('drafts')]
     : message.editableDraft

@@ -243,6 +243,7 @@ interface SampleFields {
 
 /** Replying to the open message, and continuing drafts. */
 interface WritingFields {
+  draftsEnabled: boolean
   replyEnabled: boolean
   composeEmailLink(fields: MailtoFields): void
   /** Replies to the open message, or forwards it. */

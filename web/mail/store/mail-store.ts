@@ -251,6 +251,7 @@ function derivedFields(core: StoreCore) {
       live: source.mode === 'live',
       actionBusy: core.isBusy,
       isShown: core.isShown,
+      draftsEnabled: replying.draftsEnabled(core),
       replyEnabled: replying.replyEnabled(core),
       imageScope: preferenceScope(owner),
       mailAccountId: owner.mode === 'live' ? owner.accountId : '',

@@ -5,6 +5,7 @@ import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.
 import type { QuickReply, ReplyMode } from '../../workspace/workspace-commands.ts'
 import { clearQuickReplyDraft, latestQuickReplyDraft } from '../quick-replies.ts'
 import type { StoreCore } from './core.ts'
+import { ownerSource } from './rights.ts'
 
 /** After the composer has closed, looks for changes. An open draft is reloaded, because saving may have replaced it. */
 export function refreshAfterWriting(core: StoreCore): void {
@@ -49,9 +50,16 @@ export function openSampleReply(core: StoreCore): void {
   )
 }
 
-export function replyEnabled(core: StoreCore): boolean {
+/** Whether drafts can be written in the account of the open message. */
+export function draftsEnabled(core: StoreCore): boolean {
   if (core.source.mode !== 'live') return false
   return core.opened?.origin?.draftsEnabled ?? core.writingOptions?.draftsEnabled === true
+}
+
+/** If only a folder is shared with the user, they reply from their own account. */
+export function replyEnabled(core: StoreCore): boolean {
+  const owner = ownerSource(core, core.opened)
+  return draftsEnabled(core) || (owner.mode === 'live' && owner.ownAccount !== undefined)
 }
 
 /** Writes a message to a `mailto:` address in the open message. */
@@ -78,7 +86,8 @@ export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickRepl
   const draft = message && isReply ? latestQuickReplyDraft(currentScope(core.source), message.id) : undefined
   const quick = quickReply ?? (draft && continuedInComposer(draft))
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
-  if (!message || (message.isDraft && mode !== 'copy') || !replyEnabled(core) || core.isBusy) return
+  if (!message || core.isBusy || !(message.isDraft ? mode === 'copy' && draftsEnabled(core) : replyEnabled(core)))
+    return
   core.workspace.commands.state.reply?.({ mode, message, quick })
   core.set({ respondedTo: message.id })
 }
@@ -86,7 +95,7 @@ export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickRepl
 /** Opens the selected draft. */
 export function editDraft(core: StoreCore): void {
   const { selected } = core.state
-  if (selected && replyEnabled(core)) core.workspace.commands.state.editDraft?.(selected)
+  if (selected && draftsEnabled(core)) core.workspace.commands.state.editDraft?.(selected)
 }
 
 /** In the sample mailbox, nothing is sent. A reply is written under its message, a forwarded one in a dialog. */
