@@ -13,6 +13,12 @@ test.each([
   ],
   ['https://me:pw@example.org javascript:x() ann@localhost @ann a@b.c1', []],
   [`${'a'.repeat(65)}@example.org`, []],
+  [
+    'Müller@gmx.example, info@post.stölting.example 联系ann@example.org吧',
+    ['Müller@gmx.example', 'info@post.stölting.example', 'ann@example.org'].map(
+      (address) => `mailto:${encodeURIComponent(address)}`,
+    ),
+  ],
   ['“https://example.org/a” [https://example.org/b].', ['https://example.org/a', 'https://example.org/b']],
   [
     'https://example.org/[c] https://example.org/d。次は（https://example.org/e）',

@@ -55,13 +55,16 @@ function urlRange(text: string, start: number): Range {
   return { start, end: stop.exec(text)?.index ?? text.length }
 }
 
-/** Extends from the "@" in both directions. */
+/**
+ * Extends from the "@" in both directions. Letters such as "ü" belong to the address: without them, it would be somebody
+ * else's. Chinese characters, which have no upper and lower case, are the text around it.
+ */
 function emailRange(text: string, at: number, start: number): Range | null {
   const before = text.slice(Math.max(start, at - MAX_LOCAL_PART_LENGTH - 1), at)
-  const localPart = /[\w.!#$%&'*+/=?^`{|}~-]*$/.exec(before)![0]
-  const domain = /[a-z\d.-]*/iy
+  const localPart = /[\w\p{Lu}\p{Ll}\p{M}.!#$%&'*+/=?^`{|}~-]*$/u.exec(before)![0]
+  const domain = /[\p{Lu}\p{Ll}\p{M}\d.-]*/uy
   domain.lastIndex = at + 1
-  const host = /^.+\.[a-z]{2,}/i.exec(domain.exec(text)![0])?.[0]
+  const host = /^.+\.[\p{Lu}\p{Ll}\p{M}]{2,}/u.exec(domain.exec(text)![0])?.[0]
   return localPart && localPart.length <= MAX_LOCAL_PART_LENGTH && host
     ? { start: at - localPart.length, end: at + 1 + host.length }
     : null
