@@ -100,8 +100,9 @@ export function createApplication(input: unknown, options: ApplicationOptions = 
 /** Creates an HTTP server that allows long transfers, but closes stalled connections. */
 export function createHttpServer(handler: RequestListener): Server {
   const server = createServer({ connectionsCheckingInterval: 1000 }, (request, response) => {
-    // While the server is stopping, connections must not be kept alive.
+    // While the server is stopping, connections must not be kept alive, or the new server starts seconds later.
     if (!server.listening) response.setHeader('connection', 'close')
+    response.once('close', () => server.listening || server.closeIdleConnections())
     handler(request, response)
   })
   server.requestTimeout = 0
