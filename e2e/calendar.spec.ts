@@ -95,6 +95,11 @@ test('a date is typed over another one, even if the new month lacks the old day'
   await typeOver(date, '2026-12-30', '02152027')
   await expect(date).toHaveValue('2027-02-15')
   await expect(page.locator('.calendar-header > h1')).toContainText('Feb 15')
+  // A year of two digits is one of this century.
+  await typeOver(date, '2026-12-30', '021627')
+  await expect(page.locator('.calendar-header > h1')).toContainText('Feb 16')
+  await date.blur()
+  await expect(date).toHaveValue('2027-02-16')
 
   await page.getByRole('button', { name: 'New event' }).click()
   const start = page.getByLabel('Event starts')

@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { DateInput } from '../ui/DateInput.tsx'
@@ -76,14 +77,7 @@ function Filters() {
       </Field>
       {!isTaskView && (
         <Field label="Date">
-          <DateInput
-            type="date"
-            aria-label="Calendar date"
-            min="0001-01-01"
-            max="9998-12-31"
-            value={date}
-            onChange={({ target }) => target.validity.valid && calendar.select({ date: target.value })}
-          />
+          <CalendarDate value={date} onChange={(next) => calendar.select({ date: next })} />
         </Field>
       )}
       <Field label={isTaskView ? 'Find a task' : 'Find an event'}>
@@ -124,5 +118,27 @@ function Tools() {
           <NavigationEntry key={id} icon={icon} name={label} onOpen={() => runTool(run)} />
         ))}
     </div>
+  )
+}
+
+/** People type "27" for 2027, but browsers take that for a year of the first century, which has no events. */
+function CalendarDate({ value, onChange }: { value: string; onChange(date: string): void }) {
+  const [typed, setTyped] = useState('')
+  return (
+    <DateInput
+      type="date"
+      aria-label="Calendar date"
+      min="0001-01-01"
+      max="9998-12-31"
+      // Keep the typed year while somebody types, since two more digits may follow.
+      value={typed || value}
+      onBlurCapture={() => setTyped('')}
+      onChange={({ target }) => {
+        if (!target.validity.valid) return
+        // Firefox reports a year of two digits only when the field loses the focus.
+        if (target.matches(':focus')) setTyped(target.value)
+        onChange(target.value.replace(/^00(?=[1-9])/, '20'))
+      }}
+    />
   )
 }
