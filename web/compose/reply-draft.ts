@@ -43,8 +43,12 @@ const SHORTENED = '[Original message shortened. Open the original for the full t
 const PICTURES_OMITTED = `Some pictures of the original text are left out, because a message can have ${MAX_ATTACHMENTS} files.`
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
-/** Builds the draft of a reply or a forwarded message. */
-export function buildReplyDraft({ mode, message }: ReplyRequest, options: WritingOptions): ReplyDraft {
+/** Builds the draft of a reply or a forwarded message. `usernames` are those of all signed-in mailboxes. */
+export function buildReplyDraft(
+  { mode, message }: ReplyRequest,
+  options: WritingOptions,
+  usernames: string[] = [],
+): ReplyDraft {
   const { identities } = options
   if (mode === 'copy') return copyDraft(message, identities)
   const forward = mode === 'forward'
@@ -71,7 +75,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
       identityId: identity.id,
       ...(fromEmail && { fromEmail }),
       replyTo: joined(identity.replyTo.map(({ email }) => email)),
-      ...recipients(mode, addresses, ownAddresses, identity),
+      ...recipients({ mode, addresses, ownAddresses, usernames, identity }),
       subject: replySubject(message.subject, forward),
       body: forward ? `\n\n${forwardedBlock(message)}\n${text}` : `\n\n${quoted(message, text)}`,
       ...(forward ? { inReplyTo: [], references: [] } : threadHeaders(message)),
@@ -152,12 +156,16 @@ function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessa
   )
 }
 
-function recipients(
-  mode: ReplyRequest['mode'],
-  addresses: MailMessage['addresses'],
-  ownAddresses: string[],
-  identity: SenderIdentity,
-) {
+interface ReplyPeople {
+  mode: ReplyRequest['mode']
+  addresses: MailMessage['addresses']
+  /** The senders of this mailbox. */
+  ownAddresses: string[]
+  usernames: string[]
+  identity: SenderIdentity
+}
+
+function recipients({ mode, addresses, ownAddresses, usernames, identity }: ReplyPeople) {
   const automaticBcc = identity.bcc.map(({ email }) => email)
   if (mode === 'forward') return { to: '', cc: '', bcc: joined(automaticBcc) }
   const used = new Set(['', ...ownAddresses.map(normalized)])
@@ -166,6 +174,8 @@ function recipients(
 
   const writers = addresses.replyTo.length ? addresses.replyTo : addresses.from
   const to = unused(writers)
+  // Otherwise, people would get their own reply in another mailbox. Only messages to oneself are meant for it.
+  if (to.length > 0) for (const username of usernames) used.add(normalized(username))
   // A reply to the user's own message goes to its recipients.
   if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
   const cc = mode === 'reply-all' ? unused(addresses.cc) : []
