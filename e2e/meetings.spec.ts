@@ -82,8 +82,11 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   await expect(details.getByText('Tentative. Your calendar server')).toBeVisible()
   await details.getByRole('button', { name: 'Done' }).click()
   await expect(card.getByRole('button', { name: 'Tentative', pressed: true })).toBeVisible()
+  const reloaded = page.waitForResponse('**/api/calendar-invitation?*')
   await clickInCard('Decline')
   await expect(card.getByText('Declined. Your calendar server')).toBeVisible()
+  // Otherwise the card would already show the time that the organizer sets next.
+  await reloaded
   expect(sent()).toHaveLength(3)
 
   // The organizer moves the walk while its old time is on the screen. Nobody may accept that.
