@@ -159,7 +159,12 @@ test('mail', () => {
       },
     },
   ])
-  expectStored(ofAccount('tavro.sending.v1'), unfinishedMessage.read(SCOPE), { pageId: 'p1', id: 'm1', draftId: 'd1' })
+  expectStored(ofAccount('tavro.sending.v1'), unfinishedMessage.read(SCOPE), {
+    pageId: 'p1',
+    id: 'm1',
+    draftId: 'd1',
+    submissionPending: true,
+  })
   expectStored(ofAccount('tavro.mailbox-navigation.v1'), readMailboxNavigation(SCOPE), {
     foldersHidden: true,
     labelsHidden: true,

@@ -11,6 +11,8 @@ import type { Composer } from './composer.ts'
 /** The message that a page is sending. It has no `id` before it is saved for the first time. */
 interface UnfinishedMessage extends Partial<SendRequest> {
   pageId: string
+  /** The page has asked the mail server to send the message. */
+  submissionPending?: boolean
 }
 
 /** One message per account. */
@@ -18,10 +20,8 @@ export const unfinishedMessage = accountPreference('tavro.sending.v1', (stored) 
   isObject(stored) ? (stored as unknown as UnfinishedMessage) : null,
 )
 
-/** After these errors, the message is certainly not sent. */
-const UNSENT_CODES = ['DRAFT_CHANGED', 'SEND_REJECTED']
 /** These checks take a minute and a half. By then, the mail server has completed an attempt to send or has failed. */
-const MAX_UNKNOWN = 8
+const MAX_CHECKS = 8
 
 /**
  * Phones close pages in the background without asking, and any page can crash. So the browser remembers a message until
@@ -31,13 +31,13 @@ export function rememberWhileSending(composer: Composer): void {
   composer.effect(
     () => {
       const { record, sending } = composer.state
-      const { id, draftId, submissionPending } = record?.draft ?? {}
-      return [sending || submissionPending === true, id, draftId]
+      const { id, draftId, submissionPending = false } = record?.draft ?? {}
+      return [sending || submissionPending, id, draftId, submissionPending]
     },
-    (isSending, id, draftId) => {
+    (isSending, id, draftId, submissionPending) => {
       if (!isSending) return
       const { scope } = composer
-      unfinishedMessage.write(scope, { pageId, id, draftId })
+      unfinishedMessage.write(scope, { pageId, id, draftId, submissionPending })
       return () => void unfinishedMessage.write(scope, null)
     },
   )
@@ -46,29 +46,44 @@ export function rememberWhileSending(composer: Composer): void {
 /** Tells the user if the message that an earlier page was sending is still a draft. */
 export async function reportUnsent(
   { notices, environment }: Workspace,
-  { draftScope, username, sendStatus }: LiveSource,
+  source: LiveSource,
   signal: AbortSignal,
 ): Promise<void> {
+  const { draftScope, username } = source
   const message = unfinishedMessage.read(draftScope)
-  if (!message || !sendStatus || (await isPageOpen(message.pageId))) return
-  const { id, draftId = '' } = message
-  let unknownCount = 0
-  const isSent = async () => {
-    if (!id) return false
-    try {
-      const { status } = await sendStatus({ id, draftId })
-      if (status !== 'unknown') return status !== 'not-started'
-    } catch (error) {
-      if (error instanceof ApiError && UNSENT_CODES.includes(error.code)) return false
-      throw error
-    }
-    if (++unknownCount === MAX_UNKNOWN) return false
+  if (!message || !source.sendStatus || (await isPageOpen(message.pageId))) return
+  let checks = 0
+  const readOutcome = async () => {
+    const outcome = await outcomeOf(message, source)
+    if (outcome !== 'unknown' || ++checks === MAX_CHECKS) return outcome
     throw new Error('The message is still being sent.')
   }
-  const wasSent = await retryUntilAborted(isSent, signal, environment.clock)
+  const outcome = await retryUntilAborted(readOutcome, signal, environment.clock)
   // Another tab may have reported it, or may be sending the next message.
   if (signal.aborted || unfinishedMessage.read(draftScope)?.pageId !== message.pageId) return
   unfinishedMessage.write(draftScope, null)
-  if (wasSent) return
-  notices.warn({ text: `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.` })
+  const texts = {
+    sent: '',
+    unsent: `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`,
+    unknown: `Tavro was closed while your last message from ${username} was being sent. Open it in Drafts to check its status.`,
+  }
+  if (texts[outcome]) notices.warn({ text: texts[outcome] })
+}
+
+async function outcomeOf(
+  { id, draftId = '', submissionPending }: UnfinishedMessage,
+  { sendStatus }: LiveSource,
+): Promise<'sent' | 'unsent' | 'unknown'> {
+  if (!id) return 'unsent'
+  try {
+    const { status } = await sendStatus!({ id, draftId })
+    if (status === 'unknown') return status
+    return status === 'not-started' ? 'unsent' : 'sent'
+  } catch (error) {
+    const code = error instanceof ApiError ? error.code : ''
+    if (code === 'SEND_REJECTED') return 'unsent'
+    // The message is no longer in Drafts. Some providers file sent messages in a way that can't be recognized.
+    if (code === 'DRAFT_CHANGED') return submissionPending ? 'sent' : 'unsent'
+    throw error
+  }
 }
