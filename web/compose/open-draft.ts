@@ -86,7 +86,7 @@ async function createDraft(composer: Composer, unsigned: boolean): Promise<void>
   const { intent, options } = composer
   const { reply, identityId } = intent
   const empty = newDraft(intent, options!)
-  const replyDraft = reply && buildReplyDraft(reply, options!, composer.writing.usernames)
+  const replyDraft = reply && buildReplyDraft(reply, options!)
   if (replyDraft?.warning) composer.set({ notice: replyDraft.warning })
   const signed = await addSignature(composer, { ...empty, ...replyDraft?.draft }, unsigned)
   const { draft, caret } = withQuickReply(reply?.quick, signed.draft)

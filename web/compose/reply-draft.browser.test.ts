@@ -66,15 +66,6 @@ test('a reply to a message that was sent from an earlier address is addressed to
   expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe('ann@far.test')
 })
 
-test('a reply to all leaves out the other mailboxes of the user, unless the message is from there', () => {
-  const toBoth = { ...message, ...addressed({ to: ['Me@old.test', 'me@tavro.test', 'ann@far.test'] }) }
-  const usernames = ['me@old.test', 'me@tavro.test']
-  const replyTo = (message: MailMessage) =>
-    buildReplyDraft({ mode: 'reply-all', message }, { identities: senders } as WritingOptions, usernames).draft.to
-  expect(replyTo(toBoth)).toBe('mara@far.test, ann@far.test')
-  expect(replyTo({ ...message, ...addressed({ from: ['me@old.test'] }) })).toBe('me@old.test')
-})
-
 test('a copy of a draft from another program has all of its text, recipients and files', () => {
   const files = { forwardAttachments: [{ name: 'plan.pdf' }] as never, inReplyTo: ['ask@far.test'] }
   const people = addressed({

@@ -43,12 +43,8 @@ const SHORTENED = '[Original message shortened. Open the original for the full t
 const PICTURES_OMITTED = `Some pictures of the original text are left out, because a message can have ${MAX_ATTACHMENTS} files.`
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
-/** Builds the draft of a reply or a forwarded message. `usernames` are those of all signed-in mailboxes. */
-export function buildReplyDraft(
-  { mode, message }: ReplyRequest,
-  options: WritingOptions,
-  usernames: string[] = [],
-): ReplyDraft {
+/** Builds the draft of a reply or a forwarded message. */
+export function buildReplyDraft({ mode, message }: ReplyRequest, options: WritingOptions): ReplyDraft {
   const { identities } = options
   if (mode === 'copy') return copyDraft(message, identities)
   const forward = mode === 'forward'
@@ -75,7 +71,7 @@ export function buildReplyDraft(
       identityId: identity.id,
       ...(fromEmail && { fromEmail }),
       replyTo: joined(identity.replyTo.map(({ email }) => email)),
-      ...recipients({ mode, addresses, ownAddresses, usernames, identity }),
+      ...recipients(mode, addresses, ownAddresses, identity),
       subject: replySubject(message.subject, forward),
       body: forward ? `\n\n${forwardedBlock(message)}\n${text}` : `\n\n${quoted(message, text)}`,
       ...(forward ? { inReplyTo: [], references: [] } : threadHeaders(message)),
@@ -156,26 +152,21 @@ function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessa
   )
 }
 
-interface ReplyPeople {
-  mode: ReplyRequest['mode']
-  addresses: MailMessage['addresses']
-  /** The senders of this mailbox. */
-  ownAddresses: string[]
-  usernames: string[]
-  identity: SenderIdentity
-}
-
-function recipients({ mode, addresses, ownAddresses, usernames, identity }: ReplyPeople) {
+function recipients(
+  mode: ReplyRequest['mode'],
+  addresses: MailMessage['addresses'],
+  ownAddresses: string[],
+  identity: SenderIdentity,
+) {
   const automaticBcc = identity.bcc.map(({ email }) => email)
   if (mode === 'forward') return { to: '', cc: '', bcc: joined(automaticBcc) }
+  // Other mailboxes that are signed in stay recipients. They can belong to somebody else who uses the same tablet.
   const used = new Set(['', ...ownAddresses.map(normalized)])
   const unused = (list: string[]) =>
     list.filter((address) => !used.has(normalized(address)) && used.add(normalized(address)))
 
   const writers = addresses.replyTo.length ? addresses.replyTo : addresses.from
   const to = unused(writers)
-  // Otherwise, people would get their own reply in another mailbox. Only messages to oneself are meant for it.
-  if (to.length > 0) for (const username of usernames) used.add(normalized(username))
   // A reply to the user's own message goes to its recipients.
   if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
   const cc = mode === 'reply-all' ? unused(addresses.cc) : []

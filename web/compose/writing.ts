@@ -102,11 +102,6 @@ export class Writing extends Store<WritingState> {
     return this.state.chosenAccount?.options ?? this.workspace.account.state.writingOptions
   }
 
-  /** The usernames of all signed-in mailboxes, which are usually their addresses. */
-  get usernames(): string[] {
-    return this.#liveSource ? allSources(this.#liveSource).map(({ username }) => username) : []
-  }
-
   close(): void {
     this.set({ intent: null, chosenAccount: undefined, isHidden: false })
   }
