@@ -615,9 +615,13 @@ test.each([
   const sendStatus = vi.fn(async () => ({ status }))
   const workspace = testWorkspace({ draftScope: SCOPE, sendStatus })
   const stop = new Writing(workspace).start()
-  await vi.waitFor(() => expect(localStorage.getItem(key)).not.toContain('closed'))
+  await vi.waitFor(() => expect(sendStatus).toHaveBeenCalled())
+  await pass(0)
   stop()
-  expect(workspace.notices.state.warnings).toHaveLength(count)
+  const { warnings } = workspace.notices.state
+  expect(warnings).toHaveLength(count)
+  warnings[0]?.ignore?.()
+  expect(localStorage.getItem(key)).not.toContain('closed')
 })
 
 test('a message in a folder that somebody else shares is forwarded with its files from the own account', async () => {

@@ -59,15 +59,18 @@ export async function reportUnsent(
     throw new Error('The message is still being sent.')
   }
   const outcome = await retryUntilAborted(readOutcome, signal, environment.clock)
-  // Another tab may have reported it, or may be sending the next message.
+  // The user may have dismissed this in another tab, or may be sending the next message there.
   if (signal.aborted || unfinishedMessage.read(draftScope)?.pageId !== message.pageId) return
-  unfinishedMessage.write(draftScope, null)
+  const forget = () => void unfinishedMessage.write(draftScope, null)
   const texts = {
     sent: '',
     unsent: `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`,
     unknown: `Tavro was closed while your last message from ${username} was being sent. Open it in Drafts to check its status.`,
   }
-  if (texts[outcome]) notices.warn({ text: texts[outcome] })
+  const text = texts[outcome]
+  if (!text) forget()
+  // Reported again at each start until the user dismisses it.
+  else if (!notices.state.warnings.some((warning) => warning.text === text)) notices.warn({ text, ignore: forget })
 }
 
 async function outcomeOf(
