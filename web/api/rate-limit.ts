@@ -19,6 +19,8 @@ const RATE_LIMIT_CODES = ['RATE_LIMITED', 'FILE_UPLOAD_LIMIT']
 /** Used if the server doesn't say how long to wait. */
 const DEFAULT_WAIT_SECONDS = 60
 
+/** The errors that requests and uploads end with while the device is offline. Some only notice after a while. */
+const OFFLINE_CODES = ['CONNECTION_FAILED', 'FILE_UPLOAD_INTERRUPTED']
 const ONLINE_CHECK_INTERVAL_MS = 2000
 const isOffline = () => navigator.onLine === false
 
@@ -44,7 +46,7 @@ export async function retryAfterRateLimit<Result>(
     try {
       return await request()
     } catch (error) {
-      if (isOffline() && error instanceof ApiError && error.code === 'CONNECTION_FAILED') {
+      if (isOffline() && error instanceof ApiError && OFFLINE_CODES.includes(error.code)) {
         setStatus('This device is offline. Tavro will continue when it is back online.')
         while (isOffline()) await pause(clock, ONLINE_CHECK_INTERVAL_MS, stop)
         setStatus(status)
