@@ -62,6 +62,8 @@ function vcardRecords(text: string): ContactImportRecord[] {
     else if (line.trim() !== '' && !isOutside) records.push({ error: 'Unexpected text outside a vCard.' })
     isOutside = !currentLines && line.trim() !== ''
     if (!isEnd || !currentLines) continue
+    // Thunderbird converts contacts from vCard 2.1, which many phones write, to 4.0 and leaves out the version.
+    if (!currentLines.some((each) => /^VERSION:/i.test(each))) currentLines.splice(1, 0, 'VERSION:4.0')
     const isKnownVersion = currentLines.some((each) => /^VERSION:(2\.1|3\.0|4\.0)$/i.test(each))
     records.push(
       isKnownVersion

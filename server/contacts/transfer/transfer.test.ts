@@ -68,7 +68,8 @@ const VALID_VCARD = 'BEGIN:VCARD\r\nVERSION:2.1\r\nFN:A\r\nEND:VCARD\r\n'
 test.each([
   ['\uFEFFbegin:vcard\rversion:4.0\rFN:A\rend:vcard\r\r', []],
   [VALID_VCARD.replaceAll('\r', '\r\r'), []],
-  ['BEGIN:VCARD\nEND:VCARD', ['Import supports vCard 2.1, 3.0 and 4.0 in UTF-8.']],
+  ['BEGIN:VCARD\nFN:A\nEND:VCARD', []],
+  ['BEGIN:VCARD\nVERSION:5.0\nEND:VCARD', ['Import supports vCard 2.1, 3.0 and 4.0 in UTF-8.']],
   ['Name,Email\nA,a@x.org', ['Unexpected text outside a vCard.']],
   ['BEGIN:VCARD\nVERSION:4.0', ['A nested vCard boundary is invalid.']],
   ['END:VCARD', ['A vCard ends without a matching start.']],

@@ -135,7 +135,7 @@ function toRow(item: ContactPreviewItem, record: ContactImportRecord): ImportRow
 }
 
 function detectFormat({ name }: File): ContactFileFormat {
-  // Large mail services export CSV unless people choose another format, and Thunderbird offers LDIF before vCard.
+  // Large mail services and Thunderbird export CSV unless people choose another format.
   const [, otherFormat] = /\.(csv|ldif)$/i.exec(name) ?? []
   if (otherFormat) {
     const description = otherFormat.toLowerCase() === 'csv' ? 'a table (CSV)' : 'an LDIF file'
