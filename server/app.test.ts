@@ -1,8 +1,8 @@
 import { once } from 'node:events'
 import { Agent, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { expect, test } from 'vitest'
-import { createHttpServer } from './app.ts'
+import { expect, onTestFinished, test } from 'vitest'
+import { createApplication, createHttpServer } from './app.ts'
 
 test('stops right after the last response, although a proxy keeps its connection open', async () => {
   const request = Promise.withResolvers<() => void>()
@@ -16,4 +16,14 @@ test('stops right after the last response, although a proxy keeps its connection
   respond()
   await closed
   expect(performance.now() - start).toBeLessThan(2000)
+})
+
+test('opens the page without the slash at the end of its address', async () => {
+  const publicUrl = 'https://example.com/mail/'
+  const server = createHttpServer(createApplication({ publicUrl, servers: [] }).handler)
+  onTestFinished(() => void server.close())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const { port } = server.address() as AddressInfo
+  const response = await fetch(`http://127.0.0.1:${port}/mail`, { redirect: 'manual' })
+  expect(response.headers.get('location')).toBe(publicUrl)
 })

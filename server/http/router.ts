@@ -28,6 +28,9 @@ export function createRequestHandler(app: AppContext): RequestListener {
       // Many monitoring services send HEAD.
       if (url.pathname === '/healthz' && ['GET', 'HEAD'].includes(request.method!))
         return json(response, 200, health(app))
+      // People leave out the slash at the end of an address. Only nginx adds it by itself.
+      if (`${url.pathname}/` === app.config.base)
+        return void response.writeHead(302, { location: app.config.publicUrl }).end()
       if (!url.pathname.startsWith(app.config.base)) throw notFound()
       const path = url.pathname.slice(app.config.base.length)
       if (path.startsWith('api/')) setVersionHeaders(response, app, started)
