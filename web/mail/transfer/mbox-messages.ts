@@ -123,7 +123,7 @@ async function readHeaders(reader: MboxLineReader, separatorEnd: number, format:
   const needsLength = format.startsWith('mboxcl')
   let contentLength: Headers['contentLength']
   let start = separatorEnd
-  let isExpunged = false
+  let isExpunged: boolean | undefined
   let name = ''
   while (true) {
     const line = await reader.next(undefined, MAX_HEADER_SIZE)
@@ -132,7 +132,7 @@ async function readHeaders(reader: MboxLineReader, separatorEnd: number, format:
         'An MBOX message has incomplete or oversized headers. Nothing from this selection was imported.',
       )
     if (line.contentEnd === line.start) {
-      if (name) return { start, bodyStart: line.end, isExpunged, contentLength }
+      if (name) return { start, bodyStart: line.end, isExpunged: isExpunged === true, contentLength }
       throw new ImportReadError('An MBOX message has no recognizable headers. Check the export format.')
     }
     // ImportExportTools adds a second separator, which is quoted.
@@ -151,7 +151,8 @@ async function readHeaders(reader: MboxLineReader, separatorEnd: number, format:
     if (!headerName && (!name || isMboxSeparator(line, true)))
       throw new ImportReadError('An MBOX message header is malformed. Check the export format.')
     name = headerName?.toLowerCase() ?? 'broken'
-    if (name === 'x-mozilla-status') isExpunged = (Number.parseInt(value, 16) & EXPUNGED) !== 0
+    // Others are from earlier copies of the message.
+    if (name === 'x-mozilla-status') isExpunged ??= (Number.parseInt(value, 16) & EXPUNGED) !== 0
     if (name !== 'content-length') continue
     if (contentLength && needsLength)
       throw new ImportReadError('An MBOX message has conflicting Content-Length headers.')

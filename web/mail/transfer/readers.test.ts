@@ -55,7 +55,7 @@ test.each([...separators.map((each) => [each]), separators])('separates messages
 test('reads the mailboxes of Thunderbird without a second separator, and without deleted messages', async () => {
   const message = (status: string) => `X-Mozilla-Status: ${status}\nA: b\n\nx\n`
   const exported = `From - Fri Feb 27 09:30:00 2026\n>From - Fri Feb 27 09:30:00 2026\n${message('0001')}\n`
-  const deleted = `From \n${message('0009')}\nFrom - Fri Feb 27 09:30:00 2026\n${message('0008')}\n`
+  const deleted = `From \nX-Mozilla-Status: 0009\n${message('0001')}\nFrom - Fri Feb 27 09:30:00 2026\n${message('0008')}\n`
   const other = `${separator}${message('0009')}`
   expect(await read(exported + deleted + other, 'mboxrd')).toEqual([message('0001'), message('0009')])
 })
