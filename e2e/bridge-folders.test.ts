@@ -31,7 +31,7 @@ afterAll(async () => {
 
 test.runIf(testsDovecot)('signs in to an IMAP mailbox and manages its folders', async () => {
   const client = new Client(tavro.url)
-  await expect(client.signIn(login, WRONG_PASSWORD)).rejects.toThrow('app password')
+  await expect(client.signIn(login, WRONG_PASSWORD)).rejects.toThrow('Check the username and the password')
   const { primaryAccountId: accountId } = await client.signIn(login, 'any')
   const folders = async () => (await client.get<{ items: Mailbox[] }>('api/mailboxes', { accountId })).body.items
   const findFolder = async (name: string) => (await folders()).find((folder) => folder.name === name)

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import { Agent, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { expect, onTestFinished, test } from 'vitest'
+import type { PublicConfig } from '../shared/accounts/session.ts'
 import { createApplication, createHttpServer } from './app.ts'
 
 test('stops right after the last response, although a proxy keeps its connection open', async () => {
@@ -20,10 +21,22 @@ test('stops right after the last response, although a proxy keeps its connection
 
 test('opens the page without the slash at the end of its address', async () => {
   const publicUrl = 'https://example.com/mail/'
-  const server = createHttpServer(createApplication({ publicUrl, servers: [] }).handler)
-  onTestFinished(() => void server.close())
-  await once(server.listen(0, '127.0.0.1'), 'listening')
-  const { port } = server.address() as AddressInfo
-  const response = await fetch(`http://127.0.0.1:${port}/mail`, { redirect: 'manual' })
+  const address = await listen({ publicUrl, servers: [] })
+  const response = await fetch(`${address}/mail`, { redirect: 'manual' })
   expect(response.headers.get('location')).toBe(publicUrl)
 })
+
+test('asks for app passwords at Gmail, but not at the own IMAP server', async () => {
+  const own = { id: 'own', kind: 'imap', password: true, imap: { host: 'mail.firm.test', port: 143 } }
+  const mailProviders = { presets: ['gmail'] }
+  const address = await listen({ publicUrl: 'https://mail.example.com/', servers: [own], mailProviders })
+  const { servers } = (await (await fetch(`${address}/api/config`)).json()) as PublicConfig
+  expect(servers.map(({ appPassword }) => appPassword)).toEqual([undefined, true])
+})
+
+async function listen(config: object): Promise<string> {
+  const server = createHttpServer(createApplication(config).handler)
+  onTestFinished(() => void server.close())
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}

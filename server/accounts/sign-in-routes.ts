@@ -76,7 +76,7 @@ function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
     label: server.label || server.id,
     password: server.password === true,
     oauth: !imap && (desktop || Boolean(server.oauth)),
-    ...(imap && { appPassword: true, guide: providerGuide(server) }),
+    ...(hasAppPasswords(server) && { appPassword: true, guide: providerGuide(server) }),
     mailActions: server.mailActions === true,
     drafts: server.drafts === true,
   }
@@ -169,11 +169,17 @@ function logMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, usern
   )
 }
 
-function rejectionMessage({ kind, custom, label }: ServerEntry): string {
-  if (kind !== 'imap') return 'The mail server did not accept that sign-in. Check the username and the password.'
-  return custom
-    ? 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
-    : `${label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`
+/** Most public providers have them. At the operator's own IMAP server, people use their normal password. */
+function hasAppPasswords(server: ServerEntry): boolean {
+  return server.kind === 'imap' && providerGuide(server) !== 'other'
+}
+
+function rejectionMessage(server: ServerEntry): string {
+  if (server.custom)
+    return 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
+  return hasAppPasswords(server)
+    ? `${server.label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`
+    : 'The mail server did not accept that sign-in. Check the username and the password.'
 }
 
 async function discover(app: AppContext, server: ServerEntry, value: string): Promise<JmapDiscovery> {
