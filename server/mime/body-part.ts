@@ -36,7 +36,13 @@ export function bodyPart(
         return (node.headers ?? []).map(({ name, raw }) => ({ name, value: raw }))
       default:
         if (DEFAULT_BODY_PROPERTIES.includes(property)) return node[property as keyof MimeNode]
+        if (!node.headers && property === 'header:Content-Type') return contentType(node)
         return headerProperty(node.headers ?? [], property)
     }
   }
+}
+
+function contentType({ type, params }: MimeNode): string {
+  const list = [...params].map(([name, value]) => `${name}="${value.replace(/["\\]/g, '\\$&')}"`)
+  return [type, ...list].join('; ')
 }

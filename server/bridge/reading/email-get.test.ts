@@ -83,6 +83,13 @@ test('reads messages although the folder of another one has just been deleted', 
   })
 })
 
+test('returns the parameters of a type, such as "format=flowed"', async () => {
+  const source = 'MIME-Version: 1.0\r\nContent-Type: text/plain; format=flowed\r\n\r\nA \r\nb\r\n'
+  const { get } = await accountWith(source)
+  const { list } = await get({ properties: ['textBody'], bodyProperties: ['header:Content-Type'] })
+  expect(list).toMatchObject([{ textBody: [{ 'header:Content-Type': 'text/plain; format="flowed"' }] }])
+})
+
 test('returns the texts of a message and the sizes of its attachments', async () => {
   const { get, ids, newRequest } = await accountWith(MESSAGE)
   const properties = ['subject', 'keywords', 'mailboxIds', 'receivedAt', 'preview', 'hasAttachment', 'attachments']

@@ -41,6 +41,7 @@ import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
 import { addConversations, type Conversations, MEMBER_PROPERTIES } from './conversations.ts'
 import { embeddedImage } from './embedded-image.ts'
+import { joinFlowedLines } from './flowed-text.ts'
 import { spellingsOf, withNormalizedKeywords } from './keywords.ts'
 import { MAX_LIST_LENGTH, MAX_PAGE_SIZE, type MessageListOptions, messageQuery } from './message-query.ts'
 import {
@@ -383,7 +384,8 @@ export class ReadOnlyJmap {
       this.connection.server.kind === 'imap'
         ? complete
         : await decodeUndeclaredTexts(complete, maxBodyValueBytes, (blobId) => readText(blobId, ATTACHMENT_LIMIT))
-    return addUnlistedText(message, maxBodyValueBytes, readText)
+    const readHeaders = async () => objectIn(await this.emailResponse(id, NAME_HEADERS), id)
+    return joinFlowedLines(await addUnlistedText(message, maxBodyValueBytes, readText), readHeaders)
   }
 
   /** Returns an image from the body of the message. Other attachments are rejected. */

@@ -55,7 +55,7 @@ const isLost = ({ name, disposition }: MailFilePart) => !name && disposition ===
 
 const isGarbled = ({ name }: Pick<MailFilePart, 'name'>) => name?.includes('\ufffd') ?? false
 
-interface PartHeaders extends MailFilePart {
+export interface PartHeaders extends MailFilePart {
   'header:Content-Disposition'?: string | null
   'header:Content-Type'?: string | null
 }
