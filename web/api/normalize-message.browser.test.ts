@@ -138,6 +138,12 @@ test('converts HTML to text with links, but without hidden content', () => {
   expect(previewTextOf('<!--[if mso]><table><![endif]--><body>Hello<!--[if mso]></table><![endif]-->')).toBe('Hello')
 })
 
+test('keeps the talks of a timetable with merged cells in their rooms', () => {
+  const rows = ['<td>10:00<td rowspan="2">Workshop<td>Law', '<td>11:00<td>Money', '<td colspan="2">Lunch<td>Lunch']
+  const text = '10:00\tWorkshop\tLaw\n11:00\t\tMoney\nLunch\t\tLunch'
+  expect(htmlToPlainText(`<table><tr>${rows.join('<tr>')}</table>`)).toBe(text)
+})
+
 test('omits invisible text of newsletters', () => {
   const html = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
   expect(htmlToPlainText(html)).toBe('Hello')

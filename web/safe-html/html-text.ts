@@ -1,5 +1,7 @@
 import { markCrossedOutText } from './crossed-out-text.ts'
 import { listLabel } from './list-labels.ts'
+import { cellsByColumn } from './merged-cells.ts'
+import { markOversizedTables } from './oversized-tables.ts'
 import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
 
@@ -39,10 +41,25 @@ const SPACES = /[ \t\r\n\f]+/
 export function fragmentToText(fragment: DocumentFragment): string {
   replaceRaisedDigits(fragment)
   markCrossedOutText(fragment)
+  divideMergedCells(fragment)
   const writer = new TextWriter()
   writer.writeAll(fragment)
   const lines = writer.text.split('\n')
   return collapseBlankLines(lines.map((line) => line.trimEnd()).join('\n'))
+}
+
+/** Adds empty cells where a merged one continues. */
+function divideMergedCells(fragment: DocumentFragment): void {
+  markOversizedTables(fragment)
+  const tables = 'table:has([colspan], [rowspan]):not([data-tavro-endless])'
+  for (const table of fragment.querySelectorAll<HTMLTableElement>(tables)) {
+    const rows = [...table.rows]
+    const cells = rows.map((row) => [...row.cells])
+    // A rowspan of 0 means all following rows.
+    const grid = cellsByColumn(cells, (cell) => ({ columns: cell.colSpan, rows: cell.rowSpan || rows.length }))
+    for (const [index, row] of rows.entries())
+      row.replaceChildren(...grid[index]!.map((cell) => cell ?? table.ownerDocument.createElement('td')))
+  }
 }
 
 /** Removes empty lines at the start and the end, and keeps at most one in between. */

@@ -91,6 +91,14 @@ test('the plain text of a list contains its bullets and numbers', async () => {
   expect(onChange.mock.lastCall![1]).toBe('3. row\n   - far\n     out\n4. rest\n\nBye!')
 })
 
+test('the plain text of a table has the cells beside a merged one in their columns', async () => {
+  const rows = '<tr><td>10:00</td><td rowspan="2">Workshop</td><td>Law</td></tr><tr><td>11:00</td><td>Money</td></tr>'
+  const { text, onChange } = await open(`<table>${rows}</table><p>Bye</p>`)
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  expect(onChange.mock.lastCall![1]).toBe('10:00\tWorkshop\tLaw\n11:00\t\tMoney\n\nBye!')
+})
+
 test('lists and tables are copied without extra lines for programs that only accept plain text', async () => {
   const table = '<table><tr><td>Oar</td><td>12</td></tr><tr><td>Boat</td><td>900</td></tr></table>'
   const { text } = await open(`<p>Hello</p><ul><li>one</li><li>two</li></ul>${table}<p>Bye</p>`)

@@ -3,6 +3,7 @@ import { DIRECTIONAL_TAGS } from '../../../shared/lib/rich-text.ts'
 import { CROSSED_OUT } from '../../safe-html/crossed-out-text.ts'
 import { linkAddress } from '../../safe-html/html-text.ts'
 import { listLabel } from '../../safe-html/list-labels.ts'
+import { cellsByColumn } from '../../safe-html/merged-cells.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
@@ -133,7 +134,7 @@ function edgeOf(line: Node, side: 'firstChild' | 'lastChild'): Node {
 function textOf(node: DocumentNode): string {
   if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
   if (node.isTextblock) return plainSpaces(lineText(node))
-  if (node.type.name === 'table') return node.children.map(rowText).join('\n')
+  if (node.type.name === 'table') return tableText(node)
   if (node.firstChild?.type.name === 'listItem') return listText(node)
   const text = node.children.map(textOf).join('\n\n')
   return node.type.name === 'blockquote' ? `> ${text.replaceAll('\n', '\n> ')}` : text
@@ -182,6 +183,10 @@ function listText(list: DocumentNode): string {
   return items.join('\n')
 }
 
-function rowText(row: DocumentNode): string {
-  return row.children.map((cell) => textOf(cell).replace(/\n+/g, ' ')).join('\t')
+function tableText(table: DocumentNode): string {
+  const rows = cellsByColumn(
+    table.children.map((row) => row.children),
+    ({ attrs }) => ({ columns: attrs.colspan, rows: attrs.rowspan }),
+  )
+  return rows.map((cells) => cells.map((cell) => cell && textOf(cell).replace(/\n+/g, ' ')).join('\t')).join('\n')
 }
