@@ -11,16 +11,17 @@ const SECOND = 1000
 const MEGABYTE = 1_048_576
 
 test.each([
-  ['accepts a file over a slow connection', 10 * SECOND, 10, 10 * MEGABYTE],
-  ['closes a stalled connection', 60 * SECOND, 2, 'BODY_TIMEOUT'],
-])('%s', async (_, pause, pieces, expected) => {
+  ['accepts a photo over 200 kbit/s', 10 * SECOND, 32, MEGABYTE / 4, 8 * MEGABYTE],
+  ['closes a stalled connection', 60 * SECOND, 2, MEGABYTE, 'BODY_TIMEOUT'],
+  ['closes a connection that delivers almost nothing', 10 * SECOND, 100, 1000, 'BODY_TIMEOUT'],
+])('%s', async (_, pause, pieces, pieceSize, expected) => {
   const request = Object.assign(new PassThrough({ highWaterMark: MEGABYTE }), { headers: {} })
   const read = readFileBody(request as unknown as IncomingMessage, 16 * MEGABYTE, () => new Error() as never).then(
     ({ length }) => length,
     ({ code }) => code,
   )
   for (let piece = 0; piece < pieces; piece++) {
-    request.write(Buffer.alloc(MEGABYTE))
+    request.write(Buffer.alloc(pieceSize))
     await vi.advanceTimersByTimeAsync(pause)
   }
   request.end()

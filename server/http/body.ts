@@ -1,7 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { PassThrough } from 'node:stream'
 import { isObject, type JsonObject } from '../../shared/lib/json.ts'
-import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import { Failure } from '../lib/failure.ts'
 import { isOutsider } from '../lib/outsiders.ts'
 import { runInThread } from '../lib/run-in-thread.ts'
@@ -11,6 +10,8 @@ import type { SignedInExchange } from './route.ts'
 
 const BODY_LIMIT = 16_384
 const BODY_TIMEOUT_MS = 30_000
+/** 8 KiB per second. On trains, a photo can take many minutes. */
+const MIN_BYTES_PER_MS = 8192 / 1000
 /** Smaller files may be in memory without counting as a transfer. */
 export const SMALL_FILE_SIZE = 1_048_576
 
@@ -90,6 +91,7 @@ function receive(
 ): Promise<void> {
   return new Promise((resolve, reject) => {
     const start = Date.now()
+    let lastData = start
     let size = 0
     const settle = (act: () => void) => {
       clearTimeout(deadline)
@@ -97,6 +99,7 @@ function receive(
       act()
     }
     const add = (chunk: Buffer) => {
+      lastData = Date.now()
       size += chunk.length
       if (size <= limit) return void onChunk(chunk)
       request.pause()
@@ -104,12 +107,9 @@ function receive(
     }
     const end = () => settle(resolve)
     const fail = () => settle(() => reject(new Failure(400, 'INVALID_BODY', 'Invalid request.')))
-    /**
-     * Extends the deadline according to the number of bytes received. So slow connections succeed, and stalled ones are
-     * closed soon.
-     */
+    /** Slow connections succeed, but those that stall or deliver almost nothing are closed. */
     const checkDeadline = () => {
-      const remaining = start + transferTimeout(size, BODY_TIMEOUT_MS) - Date.now()
+      const remaining = Math.min(lastData, start + size / MIN_BYTES_PER_MS) + BODY_TIMEOUT_MS - Date.now()
       if (remaining > 0) deadline = setTimeout(checkDeadline, remaining)
       else settle(() => reject(new Failure(408, 'BODY_TIMEOUT', 'The request body timed out.')))
     }
