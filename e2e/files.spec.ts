@@ -268,6 +268,20 @@ test('a small laptop uses most of its height for the preview of a picture', asyn
   await expect.poll(async () => (await page.locator('.image-area').boundingBox())?.height).toBeGreaterThan(500)
 })
 
+test('details show a whole photo in portrait format', async ({ page, tavro }) => {
+  await openFiles(page, tavro)
+  await row(page, 'Pond').click()
+  await row(page, 'pond-sketch.png').click()
+  const heights = await details(page)
+    .locator('img')
+    .evaluate(async (image: HTMLImageElement) => {
+      image.src = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="300" height="400"/>`
+      await image.decode()
+      return [image.clientHeight, image.closest('.file-thumbnail')!.clientHeight]
+    })
+  expect(heights[0]).toBe(heights[1])
+})
+
 test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
   page,
   tavro,
