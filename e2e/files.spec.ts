@@ -268,7 +268,11 @@ test('a small laptop uses most of its height for the preview of a picture', asyn
   await expect.poll(async () => (await page.locator('.image-area').boundingBox())?.height).toBeGreaterThan(500)
 })
 
-test('details show a whole photo in portrait format', async ({ page, tavro }) => {
+test('details show a whole photo in portrait format, and its name on a small laptop with enlarged text', async ({
+  page,
+  tavro,
+}) => {
+  await page.setViewportSize({ width: 911, height: 425 })
   await openFiles(page, tavro)
   await row(page, 'Pond').click()
   await row(page, 'pond-sketch.png').click()
@@ -280,6 +284,7 @@ test('details show a whole photo in portrait format', async ({ page, tavro }) =>
       return [image.clientHeight, image.closest('.file-thumbnail')!.clientHeight]
     })
   expect(heights[0]).toBe(heights[1])
+  await expect(details(page).getByRole('heading')).toBeInViewport({ ratio: 1 })
 })
 
 test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
