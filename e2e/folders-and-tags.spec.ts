@@ -113,8 +113,10 @@ test('sharing a folder grants the selected rights, and repeats the same request 
   await page.locator('.person').click()
   await page.getByRole('button', { name: 'Read and organize' }).click()
   const save = page.getByRole('button', { name: 'Save access' })
-  await expect(save).toBeDisabled()
-  await page.getByLabel('Apply these permissions').check()
+  const confirmation = page.getByLabel('Apply these permissions')
+  await save.click()
+  await expect(confirmation).toBeFocused()
+  await confirmation.check()
 
   const requestBodies: (string | null)[] = []
   page.on('request', (request) => {

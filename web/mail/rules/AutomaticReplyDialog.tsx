@@ -97,7 +97,7 @@ export function AutomaticReplyDialog({ source, accountName, onClose }: Automatic
   const reload = () => leave(load, 'Discard local edits and reload the server settings?', 'Discard and reload')
 
   const saving = busy && target === 'save'
-  const canSave = settings?.writable && hasUnsavedWork && (pauseConfirmed || !pausesRules(settings, form.values))
+  const canSave = settings?.writable && hasUnsavedWork
   return (
     <Dialog
       title="Automatic replies"
@@ -252,6 +252,8 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
           <p>Enabling replies pauses these filtering rules. Turning replies off will not restart them automatically.</p>
           <CheckField
             label="Pause these rules while enabling replies"
+            // On small screens, it is below the visible part. The browser scrolls to it when people save.
+            required
             checked={pauseConfirmed}
             onChange={({ target }) => onPause(target.checked)}
           />

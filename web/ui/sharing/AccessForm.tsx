@@ -62,6 +62,8 @@ export function AccessForm({ kind, detail, choice, confirmed, disabled, onChange
       )}
       <CheckField
         className="confirm-access"
+        // On small screens, it is below the visible part. The browser scrolls to it when people save.
+        required
         label={rights ? 'Apply these permissions' : 'Remove this direct access'}
         checked={confirmed}
         onChange={(event) => onConfirm(event.target.checked)}

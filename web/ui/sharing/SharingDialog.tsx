@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useId, useState } from 'react'
 import type {
   ShareAction,
   ShareDetail,
@@ -9,6 +9,7 @@ import type {
 import { hasErrorCode, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
 import { Alert } from '../Alert.tsx'
 import { Dialog } from '../Dialog.tsx'
+import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
 import { useLatestRequest } from '../use-latest-request.ts'
 import { useTask } from '../use-task.ts'
@@ -42,6 +43,7 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
   const [rejectedDetail, setRejectedDetail] = useState<ShareDetail>()
   const { busy: saving, error, run, setError } = useTask()
   const { data: detail, busy: loading } = list
+  const formId = useId()
   /** The action was sent, but its outcome is unknown. Only sending the same action again can confirm it. */
   const isUnconfirmed = write.request !== undefined
   const isOutdated = list.error !== '' || (detail !== undefined && detail === rejectedDetail)
@@ -95,11 +97,11 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
           </button>
           {choice && (
             <button
-              type="button"
+              type="submit"
+              form={formId}
               className="primary"
               aria-busy={saving}
-              disabled={saving || loading || isOutdated || problem !== '' || (!confirmed && !isUnconfirmed)}
-              onClick={submit}
+              disabled={saving || loading || isOutdated || problem !== ''}
             >
               {saving ? 'Saving...' : isUnconfirmed ? 'Retry same action' : submitLabel}
             </button>
@@ -127,15 +129,17 @@ export function SharingDialog({ kind, source, id, accountLabel, onClose, onSaved
             <p key={note}>{note}</p>
           ))}
           {choice ? (
-            <AccessForm
-              kind={kind}
-              detail={detail}
-              choice={choice}
-              confirmed={confirmed}
-              disabled={isLocked}
-              onChange={choose}
-              onConfirm={setConfirmed}
-            />
+            <Form id={formId} onSubmit={submit}>
+              <AccessForm
+                kind={kind}
+                detail={detail}
+                choice={choice}
+                confirmed={confirmed}
+                disabled={isLocked}
+                onChange={choose}
+                onConfirm={setConfirmed}
+              />
+            </Form>
           ) : (
             <PeopleList kind={kind} source={source} detail={detail} disabled={isLocked} onChoose={choose} />
           )}
