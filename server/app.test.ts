@@ -26,12 +26,15 @@ test('opens the page without the slash at the end of its address', async () => {
   expect(response.headers.get('location')).toBe(publicUrl)
 })
 
-test('asks for app passwords at Gmail, but not at the own IMAP server', async () => {
+test('mentions app passwords and other mail providers only if there are public providers', async () => {
   const own = { id: 'own', kind: 'imap', password: true, imap: { host: 'mail.firm.test', port: 143 } }
-  const mailProviders = { presets: ['gmail'] }
-  const address = await listen({ publicUrl: 'https://mail.example.com/', servers: [own], mailProviders })
-  const { servers } = (await (await fetch(`${address}/api/config`)).json()) as PublicConfig
-  expect(servers.map(({ appPassword }) => appPassword)).toEqual([undefined, true])
+  const read = async (settings: object) => {
+    const address = await listen({ publicUrl: 'https://mail.example.com/', servers: [own], ...settings })
+    const { servers, unsupportedProviders } = (await (await fetch(`${address}/api/config`)).json()) as PublicConfig
+    return [servers.map(({ appPassword }) => appPassword), unsupportedProviders.length > 0]
+  }
+  expect(await read({})).toEqual([[undefined], false])
+  expect(await read({ mailProviders: { presets: ['gmail'] } })).toEqual([[undefined, true], true])
 })
 
 async function listen(config: object): Promise<string> {

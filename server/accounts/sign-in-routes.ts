@@ -42,7 +42,7 @@ function publicConfig(exchange: Exchange): PublicConfig {
   const { servers, providerPolicy } = app.config
   const open = providersOpen({ app, request })
   const other = open && providerPolicy.other.enabled
-  const bridged = servers.some(({ kind }) => kind === 'imap')
+  const hasPublicProviders = other || servers.some(hasAppPasswords)
   const personal = providerPolicy.other.personal
   const localBridge = other && personal?.localBridge === true
   return {
@@ -52,7 +52,7 @@ function publicConfig(exchange: Exchange): PublicConfig {
     ...(localBridge && { localBridge }),
     ...(other && personal?.privateHosts === true && { privateHosts: true }),
     unsupportedProviders:
-      open && (bridged || other)
+      open && hasPublicProviders
         ? UNSUPPORTED.filter(({ desktopOnly }) => !desktopOnly || !(desktop || localBridge)).map(
             ({ id, label, reason }) => ({
               id,
