@@ -729,6 +729,11 @@ test('inserting a table above the signature adds an empty line below it', async 
   expect(written()).toMatch(/<\/table><p><br><\/p><p>Mira<\/p>$/)
 })
 
+test('browsers that translate the page leave the message as it was written', async () => {
+  const { text } = await open('<p>gift</p>')
+  expect((text.element() as HTMLElement).translate).toBe(false)
+})
+
 test("the text can't be changed while the editor is disabled", async () => {
   const { text, handle, disable, button, onChange } = await open('<p>sent</p>')
   await button('Edit link').click()

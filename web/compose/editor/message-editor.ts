@@ -51,7 +51,14 @@ export class MessageEditor {
       injectCSS: false,
       ...EDITOR_RULES,
       editorProps: {
-        attributes: { role: 'textbox', 'aria-multiline': 'true', 'aria-label': label, class: 'rich-text' },
+        attributes: {
+          role: 'textbox',
+          'aria-multiline': 'true',
+          'aria-label': label,
+          class: 'rich-text',
+          // A browser that translates the page would change what is sent.
+          translate: 'no',
+        },
         scrollThreshold: SCROLL_MARGIN,
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
