@@ -19,6 +19,9 @@ const MAX_EVIDENCE = 200
 /** Bytes that are hashed before other requests get their turn. */
 const HASH_CHUNK_SIZE = 1_048_576
 
+/** From this number of files on, the whole message is read: mail servers read all of it for each single file. */
+const MANY_FILES = 5
+
 /** Facts about the content of a file. */
 interface FileEvidence {
   /** The actual size in bytes. For texts, a message may specify another one. */
@@ -112,11 +115,28 @@ export class DraftFiles {
     )
   }
 
+  /** Reads many files of a message at once, so that `evidence` doesn't have to read each of them. */
+  async readMany(sourceId: string, files: (DraftFile & { partId: string })[]): Promise<void> {
+    const cache = knownEvidence(this.#mail.connection.session)
+    const unread = files.filter((file) => !cache.get(this.#keyOf(file)))
+    if (unread.length < MANY_FILES) return
+    const partIds = unread.map(({ partId }) => partId)
+    const parts = await this.#mail.attachments(sourceId, partIds)
+    for (const file of unread) {
+      const bytes = parts.get(file.partId)?.bytes
+      if (bytes?.length === file.size) cache.set(this.#keyOf(file), await createEvidence(file.type, bytes))
+    }
+  }
+
+  #keyOf({ blobId, size, type }: DraftFile): string {
+    return JSON.stringify([this.#mail.account.id, blobId, size, type])
+  }
+
   /** Returns facts about the content of a message part. It is read only once per sign-in. */
   async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
-    const { blobId, size, type, sourceId, partId } = file
+    const { size, type, sourceId, partId } = file
     const cache = knownEvidence(this.#mail.connection.session)
-    const key = JSON.stringify([this.#mail.account.id, blobId, size, type])
+    const key = this.#keyOf(file)
     const cached = cache.get(key)
     if (cached) return cached
 

@@ -218,6 +218,7 @@ export class DraftJmap {
       const files = storedFiles(email, parts)
       const saved = email[contentManifest] ?? undefined
       if (saved === undefined) return files
+      await this.files.readMany(sourceId, files)
       const digested = await Promise.all(
         files.map(async (file): Promise<HashedFile> => {
           const { size, contentDigest, inlineSafe } = await this.files.evidence({ ...file, sourceId })

@@ -417,14 +417,23 @@ describe('attachments of drafts', () => {
     ])
   })
 
-  test('are kept in an open draft after 100 other uploads', async () => {
+  test('are kept in an open draft after 200 other uploads', async () => {
     const { id, draftId, attachments } = await save(
       newDraft({ attachments: [await upload('first.txt', 'text/plain', bytes('first'))] }),
     )
-    for (let count = 0; count < 100; count++) await upload('more.txt', 'text/plain', bytes(`${count}`))
+    for (let count = 0; count < 200; count++) await upload('more.txt', 'text/plain', bytes(`${count}`))
     const last = await upload('last.txt', 'text/plain', bytes('last'))
     const saved = await save(newDraft({ id, draftId, attachments: [...attachments, last] }))
     expect(saved.attachments).toMatchObject([{ name: 'first.txt' }, { name: 'last.txt' }])
+  })
+
+  test('are checked together, since mail servers read the whole message for each of them', async () => {
+    const uploads = Array.from({ length: 30 }, (_, index) => upload(`${index}.png`, 'image/png', bytes(`PNG ${index}`)))
+    const { id, draftId, attachments } = await save(newDraft({ attachments: await Promise.all(uploads) }))
+    const before = mail.seen.length
+    const next = await save(newDraft({ id, draftId, attachments }))
+    expect(next.attachments).toHaveLength(30)
+    expect(mail.seen.slice(before).filter(({ at }) => at === 'download')).toHaveLength(1)
   })
 
   test('have to be attached again if the mail server has deleted the uploads', async () => {

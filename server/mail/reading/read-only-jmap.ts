@@ -70,6 +70,8 @@ import { addUnlistedText } from './unlisted-text.ts'
 import { IDENTITY_PROPERTIES, writingOptions } from './writing-options.ts'
 
 const MAX_FOLDERS = 10_000
+/** Base64 makes attachments a third larger. */
+const MAX_SOURCE_SIZE = 1.5 * ATTACHMENT_LIMIT
 const FOLDER_PAGE_SIZE = 500
 const CONVERSATION_PAGE_SIZE = 25
 /** A list state with this prefix belongs to a search whose filter excludes a folder. */
@@ -409,15 +411,16 @@ export class ReadOnlyJmap {
   }
 
   /** Returns the source of the message. */
-  async originalMessage(id: string): Promise<WholeFile> {
+  async originalMessage(id: string, limit = ATTACHMENT_LIMIT): Promise<WholeFile> {
     downloadTemplate(this.connection.session)
     if (!isId(id)) throw new Failure(400, 'INVALID_ID', 'Invalid message.')
     const email = await this.email(id, { properties: MESSAGE_FILE_PROPERTIES })
-    return this.#wholeFile(email && messageFile(email), {
+    const errors: FileErrors = {
       gone: ['MESSAGE_UNAVAILABLE', 'This message is no longer available.'],
       tooLarge: ['MESSAGE_TOO_LARGE', 'Original-message downloads currently support messages up to 25 MiB.'],
       incomplete: ['INCOMPLETE_MESSAGE', 'The original message download was incomplete. Try again.'],
-    })
+    }
+    return this.#wholeFile(email && messageFile(email), errors, limit)
   }
 
   async attachment(id: string, partId: string): Promise<WholeFile> {
@@ -439,20 +442,30 @@ export class ReadOnlyJmap {
     }
   }
 
-  async #originalParts(id: string, structure: unknown, partIds: string[]): Promise<Map<string, OriginalPart>> {
-    const { bytes: source } = await this.originalMessage(id)
+  /** Returns the contents of many attachments, as far as they can be read from the source of the message. */
+  async attachments(id: string, partIds: string[]): Promise<Map<string, OriginalPart>> {
+    return this.#originalParts(id, undefined, partIds, MAX_SOURCE_SIZE).catch(() => new Map())
+  }
+
+  async #originalParts(
+    id: string,
+    structure: unknown,
+    partIds: string[],
+    limit?: number,
+  ): Promise<Map<string, OriginalPart>> {
+    const { bytes: source } = await this.originalMessage(id, limit)
     if (structure || mayHaveTooManyParts(source)) return originalParts(source, structure, partIds)
     const email = objectIn(await this.call('Email/get', { ids: [id], properties: ['id', 'bodyStructure'] }), id)
     return originalParts(source, email?.bodyStructure, partIds)
   }
 
-  async #wholeFile(file: StoredFile | undefined, errors: FileErrors): Promise<WholeFile> {
+  async #wholeFile(file: StoredFile | undefined, errors: FileErrors, limit = ATTACHMENT_LIMIT): Promise<WholeFile> {
     if (!file) throw new Failure(404, ...errors.gone)
     const { blobId, name, size } = file
-    if (!isWholeNumber(size, 0, ATTACHMENT_LIMIT)) throw new Failure(413, ...errors.tooLarge)
+    if (!isWholeNumber(size, 0, limit)) throw new Failure(413, ...errors.tooLarge)
     const bytes = await this.#download(
       { blobId, name, type: 'application/octet-stream' },
-      { limit: ATTACHMENT_LIMIT, timeout: transferTimeout(size, REQUEST_TIMEOUT_MS) },
+      { limit, timeout: transferTimeout(size, REQUEST_TIMEOUT_MS) },
     )
     if (bytes.length === size) return { name, bytes }
     const exactSize = file.isSizeApproximate ? (await this.blobInfo(blobId))?.size : size
