@@ -1,10 +1,14 @@
 import { BLOCKED_CODE } from './protocol.ts'
 
+const CLOSED = 'closes connections: check whether it has too many, or has blocked the IP address of this computer'
+
 /** By the code or name of the error. */
 const DESCRIPTIONS: Record<string, string> = {
   [BLOCKED_CODE]:
     'has blocked the IP address of this computer: remove it from the blocked addresses there, and add it to the allowed ones',
-  ECONNRESET: 'closes connections: check whether it has blocked the IP address of this computer',
+  ECONNRESET: CLOSED,
+  ClosedAfterConnectText: CLOSED,
+  ClosedAfterConnectTLS: CLOSED,
   ECONNREFUSED: 'refuses connections',
   ENOTFOUND: 'has a host name that does not exist',
   EAI_AGAIN: 'has a host name that cannot be looked up at the moment',
@@ -15,7 +19,8 @@ const DESCRIPTIONS: Record<string, string> = {
   CERT_HAS_EXPIRED: 'has an expired certificate',
   ERR_TLS_CERT_ALTNAME_INVALID: 'has a certificate for another host name',
   ERR_SSL_WRONG_VERSION_NUMBER: 'does not support TLS on this port',
-  GREETING_TIMEOUT: 'does not respond like a mail server: check the port and the type of encryption',
+  GREETING_TIMEOUT:
+    'does not respond like a mail server: check the port and the type of encryption, and whether it has too many connections',
   ETIMEDOUT: 'does not respond in time',
   ECONNECTION: 'closes connections',
   ETLS: 'does not support STARTTLS',
