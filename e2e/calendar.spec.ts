@@ -256,6 +256,19 @@ test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   expect(await back.boundingBox()).toEqual(box)
 })
 
+test('a long link in the title of an event breaks', async ({ page, mail }) => {
+  const { calendars } = mail.account('mira@tavro.test')
+  const start = `${Temporal.Now.plainDateISO()}T00:00:00`
+  const content = { '@type': 'Event', uid: 'link', title: `https://maps.example/${'a'.repeat(200)}`, start }
+  const calendarIds = new Set([calendars.defaultId])
+  calendars.addEvent({ calendarIds, content: { ...content, duration: 'P1D', showWithoutTime: true } })
+  await page.getByRole('button', { name: 'Refresh calendar' }).click()
+  const event = page.locator('.all-day-event:visible', { hasText: 'maps.example' })
+  const overview = page.getByLabel('Day overview').filter({ has: event })
+  const hiddenWidth = (part: Locator) => part.evaluate((element) => element.scrollWidth - element.clientWidth)
+  expect(await hiddenWidth(overview)).toBe(0)
+})
+
 test('the focus moves to the next event after one was deleted', async ({ page }) => {
   await page.getByRole('button', { name: 'Month', exact: true }).click()
   const dialog = page.getByRole('dialog')
