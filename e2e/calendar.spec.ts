@@ -261,12 +261,15 @@ test('a long link in the title of an event breaks', async ({ page, mail }) => {
   const start = `${Temporal.Now.plainDateISO()}T00:00:00`
   const content = { '@type': 'Event', uid: 'link', title: `https://maps.example/${'a'.repeat(200)}`, start }
   const calendarIds = new Set([calendars.defaultId])
-  calendars.addEvent({ calendarIds, content: { ...content, duration: 'P1D', showWithoutTime: true } })
+  const { id } = calendars.addEvent({ calendarIds, content: { ...content, duration: 'P1D', showWithoutTime: true } })
   await page.getByRole('button', { name: 'Refresh calendar' }).click()
   const event = page.locator('.all-day-event:visible', { hasText: 'maps.example' })
   const overview = page.getByLabel('Day overview').filter({ has: event })
   const hiddenWidth = (part: Locator) => part.evaluate((element) => element.scrollWidth - element.clientWidth)
   expect(await hiddenWidth(overview)).toBe(0)
+  await event.click()
+  expect(await hiddenWidth(page.getByRole('dialog'))).toBe(0)
+  calendars.events.remove(id)
 })
 
 test('the focus moves to the next event after one was deleted', async ({ page }) => {
