@@ -257,6 +257,21 @@ describe('importing', () => {
     expect(await pick(open.revision)).toMatchObject({ status: 200, body: { phase: 'present', emailId: copy.id } })
   })
 
+  test('imports a message although the user moves it before the import is confirmed', async () => {
+    const source = createMessage('Moved at once')
+    const item = await prepareImport(source)
+    const account = mail.account(ben.login)
+    onTestFinished(() => {
+      mail.faults.meanwhile = undefined
+    })
+    mail.faults.meanwhile = () => {
+      const message = account.messages.inOrder().at(-1)!
+      if (message.source.equals(Buffer.from(source)))
+        account.messages.update(message, new Set([account.mailboxAt('Deleted Items').id]), message.keywords)
+    }
+    expect((await importer.execute(item)).body).toMatchObject({ phase: 'imported' })
+  })
+
   test('does not import into a read-only account', async () => {
     const readOnly = await startTavro([testServer(`${mail.url}/jmap/session`)], {
       sessionDirectory: mkdtempSync(join(tmpdir(), 'tavro-')),

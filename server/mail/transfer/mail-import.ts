@@ -217,7 +217,7 @@ export class MailImport {
       const error = outcomeOf(response, 'notCreated', 'message')?.value
       if (!isObject(created)) throw isObject(error) ? new ImportRejected(String(error.type)) : uncertain()
       const emailId = String(created.id)
-      const proof = await verifyImport(this.#mail, emailId, plan).catch(() => undefined)
+      const proof = await verifyImport(this.#mail, emailId, plan, { isCreated: true }).catch(() => undefined)
       if (!proof) throw uncertain()
       return { phase: 'imported', emailId, ...proof }
     } catch (error) {

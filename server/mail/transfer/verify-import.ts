@@ -15,42 +15,47 @@ interface VerifiedImport {
   lostKeywords: string[]
 }
 
-/**
- * Checks that a message has the content, folders and keywords of a plan. Returns undefined if it doesn't. With
- * `anywhere`, only the content matters, since the user may have moved or changed the message.
- */
+interface Options {
+  /** Whether only the content matters, since the user may have moved or changed the message. */
+  anywhere?: boolean
+  /** Whether the mail server has just created the message. The user may have opened or moved it already. */
+  isCreated?: boolean
+  signal?: AbortSignal
+}
+
+/** Checks that a message has the content, folders and keywords of a plan. Returns undefined if it doesn't. */
 export async function verifyImport(
   mail: TransferMail,
   emailId: string,
   plan: ImportPlan,
-  { anywhere = false, signal }: { anywhere?: boolean; signal?: AbortSignal } = {},
+  { anywhere = false, isCreated = false, signal }: Options = {},
 ): Promise<VerifiedImport | undefined> {
   const read = async () => {
     signal?.throwIfAborted()
     return objectIn(await mail.call('Email/get', { ids: [emailId], properties: PROPERTIES }), emailId)
   }
   const email = await read()
-  if (email?.size !== plan.size || !(anywhere || findLostKeywords(email, plan))) return undefined
+  if (email?.size !== plan.size || !(anywhere || findLostKeywords(email, plan, isCreated))) return undefined
   const file = mail.file(email)
   const checksum = (await mail.serverChecksums([file])).get(file.blobId) ?? (await mail.checksum(file, signal))
   if (checksum !== plan.fingerprint) return undefined
   if (anywhere) return { lostKeywords: [] }
   // The folders and keywords may have changed during a long download.
-  const lost = findLostKeywords((await read()) ?? {}, plan)
+  const lost = findLostKeywords((await read()) ?? {}, plan, isCreated)
   return lost && { lostKeywords: lost }
 }
 
 /** Returns the keywords of the plan that a message lacks, or undefined if anything else differs from the plan. */
-function findLostKeywords(email: JsonObject, plan: ImportPlan): string[] | undefined {
+function findLostKeywords(email: JsonObject, plan: ImportPlan, isCreated: boolean): string[] | undefined {
   const mailboxIds = trueKeys(email.mailboxIds)
-  if (!plan.organization) return mailboxIds.includes(plan.mailboxId) ? [] : undefined
+  if (!plan.organization) return isCreated || mailboxIds.includes(plan.mailboxId) ? [] : undefined
   const { mailboxIds: expectedIds, keywords: expectedKeywords } = plan.organization
   const currentKeywords = trueKeys(email.keywords)
   const hasExpectedFolders =
     mailboxIds.length === expectedIds.length && expectedIds.every((id) => mailboxIds.includes(id))
   const isUnexpected = (keyword: string) => !expectedKeywords.includes(keyword) && !SERVER_KEYWORDS.includes(keyword)
-  if (!hasExpectedFolders || currentKeywords.some(isUnexpected) || email.receivedAt !== plan.receivedAt)
-    return undefined
+  const isUnchanged = hasExpectedFolders && !currentKeywords.some(isUnexpected)
+  if (!(isCreated || isUnchanged) || email.receivedAt !== plan.receivedAt) return undefined
   return expectedKeywords.filter((keyword) => !currentKeywords.includes(keyword))
 }
 
