@@ -188,6 +188,12 @@ test.each([
   expect(reply('forward', { body: [plain], html }).draft.body).toMatch(new RegExp(`\n${RegExp.escape(text)}$`))
 })
 
+test('a timetable from Outlook keeps its columns beside merged cells', () => {
+  const html = '<table><tr><td>10:00<td rowspan=2>Workshop<td>Law<tr><td>11:00<td>Money</table>'
+  const { draft } = reply('forward', { body: ['10:00\t Workshop\t Law\t \n11:00\t Money\t '], html })
+  expect(draft.body).toContain('\n10:00\tWorkshop\tLaw\n11:00\t\tMoney')
+})
+
 test('a forward includes the files, or says that they are missing', () => {
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'a.pdf', type: 'application/pdf', size: 5 }
   const whole = reply('forward', { hasAttachment: true, forwardAttachments: [file] })

@@ -194,16 +194,22 @@ function quotedText(message: MailMessage, forward: boolean): { text: string; sho
   return { text: shortened ? `${text}\n${SHORTENED}` : text, shortened }
 }
 
+/** Matches cells that extend into the next row. */
+const MERGED_CELL = /\srowspan\s*=\s*["']?(?![01]\b)\d/i
+
 /**
  * Returns the plain text, or the text of the HTML part if the plain one has different words: some programs leave it
- * empty, or only write there that the message needs an HTML viewer. Most don't mark there what is crossed out.
+ * empty, or only write there that the message needs an HTML viewer. Most don't mark there what is crossed out, and leave
+ * no gap where a merged cell continues, so that the next cells are in the wrong column.
  */
 function bodyText({ body, html }: MailMessage): string {
   const plain = body.join('\n\n')
   const formatted = html ? sanitizeText(htmlToPlainText(html)) : ''
   if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
   const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]
-  const differs = plainWords.intersection(htmlWords).size < htmlWords.size / 2
+  const commonWords = plainWords.intersection(htmlWords).size
+  if (html && MERGED_CELL.test(html) && commonWords > plainWords.size / 2) return formatted
+  const differs = commonWords < htmlWords.size / 2
   // If the HTML part shows its text as an image, only the plain text has it.
   return differs && (htmlWords.size > plainWords.size || /\bHTML\b/i.test(plain)) ? formatted : plain
 }
