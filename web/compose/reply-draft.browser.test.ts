@@ -202,11 +202,20 @@ test('a forward includes the files, or says that they are missing', () => {
     `\n\n---------- Forwarded message ----------\nFrom: Mara <mara@far.test>\nDate: 1 May 2030 09:15
 Subject: Budget\nTo: me@tavro.test\nHello\n\nthere`,
   )
-  const { draft, warning } = reply('forward', { hasAttachment: true, body: ['😀'.repeat(20_001)] })
+  const { draft, warning } = reply('forward', { hasAttachment: true, body: ['😀'.repeat(30_001)] })
   expect(warning).toBe(
     'Attachments could not be loaded for this forward. Reopen the original message before forwarding. The quoted original is shortened.',
   )
   expect(draft.body).toMatch(/😀\n\[Original message shortened\. Open the original for the full text\.\]$/u)
+})
+
+test('a long conversation is forwarded to its end, but only its beginning is quoted in a reply', () => {
+  const body = [`${'> Older answer\n'.repeat(6000)}First question`]
+  expect(reply('forward', { body })).toMatchObject({
+    draft: { body: expect.stringMatching(/First question$/) },
+    warning: '',
+  })
+  expect(reply('reply', { body }).warning).toBe('The quoted original is shortened.')
 })
 
 test('a forward leaves out surplus pictures of the text, but never attached files', () => {

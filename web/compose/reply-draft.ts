@@ -1,4 +1,5 @@
 import { MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
+import { truncateToBytes } from '../../shared/lib/plain-text.ts'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { SIGNATURE_IMAGE_COUNT } from '../../shared/mail/signature-images.ts'
@@ -36,6 +37,11 @@ interface ReplyDraft {
 
 const MAX_SUBJECT_LENGTH = 998
 const MAX_QUOTE_LENGTH = 40_000
+/**
+ * More than in a reply, since the recipients don't have the original. Leaves room in the draft, which can have 256 KB,
+ * for formatting and for what the user writes.
+ */
+const MAX_FORWARDED_BYTES = 120_000
 const MAX_MESSAGE_ID_LENGTH = 998
 const MAX_REFERENCES = 100
 
@@ -189,8 +195,9 @@ function replySubject(originalSubject: string, forward: boolean): string {
 function quotedText(message: MailMessage, forward: boolean): { text: string; shortened: boolean } {
   const body = bodyText(message)
   const original = forward && isMissingFiles(message) ? `${body}\n${FILES_MISSING}` : body
-  const shortened = message.truncated || original.length > MAX_QUOTE_LENGTH
-  const text = truncate(original, MAX_QUOTE_LENGTH).trim()
+  const quote = forward ? truncateToBytes(original, MAX_FORWARDED_BYTES) : truncate(original, MAX_QUOTE_LENGTH)
+  const shortened = message.truncated || quote.length < original.length
+  const text = quote.trim()
   return { text: shortened ? `${text}\n${SHORTENED}` : text, shortened }
 }
 
