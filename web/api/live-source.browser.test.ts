@@ -69,7 +69,7 @@ test('rejects an invalid response when preparing a download', async () => {
 })
 
 test('gives up sooner on a small message than on one with large attachments', async () => {
-  const timeout = vi.spyOn(AbortSignal, 'timeout')
+  const timeout = vi.spyOn(window, 'setTimeout')
   serve({})
   const source = createLiveSource(session, 'a')
   for (const size of [0, 20_000_000]) {
@@ -77,7 +77,7 @@ test('gives up sooner on a small message than on one with large attachments', as
     await source.saveDraft?.({ draftId: `d${size}`, attachments } as DraftSaveInput)
     await source.sendDraft?.({ id: 'm', draftId: `d${size}` })
   }
-  expect(timeout.mock.calls.flat()).toEqual([60_000, 60_000, 670_352, 670_352])
+  expect(new Set(timeout.mock.calls.map(([, milliseconds]) => milliseconds))).toEqual(new Set([60_000, 670_352]))
 })
 
 test('keeps the name of an attachment, and rejects media types that a browser could open', async () => {

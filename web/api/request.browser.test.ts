@@ -67,6 +67,31 @@ test('reports an interrupted response as a connection failure, not as a rejectio
   await expect(failed).rejects.toMatchObject({ status: 503, code: 'CONNECTION_FAILED' })
 })
 
+test('waits for a slow response while it arrives, but not for a stalled one', async () => {
+  vi.useFakeTimers()
+  const pauses = [20_000, 20_000, 20_000, 60_000]
+  vi.spyOn(window, 'fetch').mockImplementation(async (_, init) => {
+    const body = new ReadableStream({
+      start: (controller) => init?.signal?.addEventListener('abort', () => controller.error(init.signal?.reason)),
+      async pull(controller) {
+        await new Promise((resolve) => setTimeout(resolve, pauses.shift()))
+        controller.enqueue(new Uint8Array(1))
+      },
+    })
+    return new Response(body)
+  })
+  const response = await connectionApi('c1').request('attachment')
+  const reader = response.body!.getReader()
+  const received: unknown[] = []
+  const read = async () => {
+    for (;;) received.push(await reader.read().then(({ value }) => value?.length))
+  }
+  read().catch((error: Error) => received.push(error.message))
+  await vi.advanceTimersByTimeAsync(120_000)
+  expect(received).toEqual([1, 1, 1, 'The connection timed out. Try again.'])
+  vi.useRealTimers()
+})
+
 test('does not report a canceled request as a connection failure', async () => {
   const cancel = new AbortController()
   const running = apiGetJson('mailboxes?connectionId=c1', { signal: cancel.signal })

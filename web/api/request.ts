@@ -5,6 +5,7 @@ import { notePageVersion } from '../lib/page-version.ts'
 import { isForeignResponse, noteServerStart } from '../lib/server-start.ts'
 import { type HealthNotice, reportConnectionHealth } from './connection-health.ts'
 import { takePrefetched } from './prefetch.ts'
+import { StallTimeout } from './stall-timeout.ts'
 
 /** An error response of the local API. The message can be shown to the user. */
 export class ApiError extends Error {
@@ -35,7 +36,7 @@ export interface ApiRequest {
   headers?: Record<string, string>
   body?: BodyInit
   signal?: AbortSignal
-  /** In milliseconds, including the response body. 0 for no limit. */
+  /** In milliseconds, until the response begins and between its parts. 0 for no limit. */
   timeoutMs?: number
 }
 
@@ -47,8 +48,8 @@ export const REQUEST_TIMEOUT_MS = 25_000
  */
 async function apiRequest(path: string, options: ApiRequest = {}): Promise<Response> {
   const { timeoutMs = REQUEST_TIMEOUT_MS, signal, ...request } = options
-  const timeout = timeoutMs ? AbortSignal.timeout(timeoutMs) : undefined
-  const signals = [signal, timeout].filter((one) => one !== undefined)
+  const timeout = timeoutMs ? new StallTimeout(timeoutMs) : undefined
+  const signals = [signal, timeout?.signal].filter((one) => one !== undefined)
   const prefetched = options.method ? undefined : takePrefetched(path)
   let response: Response
   try {
@@ -72,7 +73,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   noteServerStart(start)
   if (!response.ok) throw await responseError(path, response)
   reportConnectionHealth(path, 'ready')
-  return response
+  return timeout?.watch(response) ?? response
 }
 
 /** A route of the local API, optionally with parameters. */
@@ -162,7 +163,6 @@ export function reportExpired(detail: Pick<HealthNotice, 'connectionId' | 'conne
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 
-const TIMEOUT_MESSAGE = 'The connection timed out. Try again.'
 const NO_CONNECTION_MESSAGE = 'Tavro could not connect. Check your connection and try again.'
 
 /**
@@ -173,7 +173,7 @@ function connectionError(path: string, error: unknown, signal?: AbortSignal): un
   if (signal?.aborted) return error
   reportConnectionHealth(path, 'unavailable')
   const isTimeout = error instanceof DOMException && error.name === 'TimeoutError'
-  return new ApiError(503, 'CONNECTION_FAILED', isTimeout ? TIMEOUT_MESSAGE : NO_CONNECTION_MESSAGE)
+  return new ApiError(503, 'CONNECTION_FAILED', isTimeout ? error.message : NO_CONNECTION_MESSAGE)
 }
 
 function apiUrl(path: string): string {
