@@ -624,10 +624,15 @@ test.each([
   expect(localStorage.getItem(key)).not.toContain('closed')
 })
 
-test('a message in a folder that somebody else shares is forwarded with its files from the own account', async () => {
+test('messages in a folder that somebody else shares are answered and forwarded from the own account', async () => {
   const ownAccount = { draftScope: SCOPE, writingOptions: async () => writingOptions } as LiveSource
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'plan.pdf', type: 'application/pdf', size: 5 }
-  const message = { id: 'm', hasAttachment: true, forwardAttachments: [file] } as MailMessage
+  const message = {
+    id: 'm',
+    mailboxIds: { sent: true },
+    hasAttachment: true,
+    forwardAttachments: [file],
+  } as Partial<MailMessage> as MailMessage
   const nothing = { ...writingOptions, draftsEnabled: false }
   const shared = {
     ownAccount,
@@ -638,6 +643,10 @@ test('a message in a folder that somebody else shares is forwarded with its file
   const workspace = testWorkspace(shared, nothing)
   const writing = new Writing(workspace)
   const stop = writing.start()
+  workspace.commands.state.reply!({ mode: 'reply', message })
+  await pass(0)
+  // An id of the other account can also be that of the own Sent folder.
+  expect(writing.state.intent?.reply?.message.mailboxIds).toEqual({})
   workspace.commands.state.reply!({ mode: 'forward', message })
   await pass(0)
   const { intent, chosenAccount } = writing.state

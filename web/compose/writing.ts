@@ -175,8 +175,7 @@ export class Writing extends Store<WritingState> {
     intent: ComposeIntent,
     intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
   ): Promise<boolean> {
-    const { changes } = this.workspace
-    const { account } = this.workspace
+    const { account, changes } = this.workspace
     const source = this.#liveSource
     const unified = source?.unified
     const isWritable = account.state.writingOptions?.draftsEnabled || !source?.ownAccount
@@ -189,7 +188,8 @@ export class Writing extends Store<WritingState> {
         : { source: unified?.defaultSource ?? source, id: '' }
       const chosen = await writableAccount(owner.source)
       const ownerIntent = await intentIn(owner.source, owner.id)
-      const chosenIntent = chosen.source === owner.source ? ownerIntent : await withFiles(ownerIntent, owner.source)
+      const chosenIntent =
+        chosen.source === owner.source ? ownerIntent : await forOtherAccount(ownerIntent, owner.source)
       // Senders can be created only while their account is shown by itself.
       const options = { ...chosen.options, identityCreationEnabled: false }
       isOpen = await this.#open(chosenIntent, { source: chosen.source, options })
@@ -221,11 +221,15 @@ export class Writing extends Store<WritingState> {
   }
 }
 
-/** Loads the files of a forwarded message, because a draft in another account can't refer to them. */
-async function withFiles(intent: ComposeIntent, source: LiveSource): Promise<ComposeIntent> {
+/**
+ * Prepares a reply for another account. There, the ids of the folders belong to others, and a draft can't refer to the
+ * files, so those of a forwarded message are loaded.
+ */
+async function forOtherAccount(intent: ComposeIntent, source: LiveSource): Promise<ComposeIntent> {
   const { reply } = intent
-  if (reply?.mode !== 'forward') return intent
-  const { message } = reply
+  if (!reply) return intent
+  const message = { ...reply.message, mailboxIds: {} }
+  if (reply.mode !== 'forward') return { ...intent, reply: { ...reply, message } }
   const files: File[] = []
   for (const { partId, name, type } of message.forwardAttachments) {
     const { blob } = await source.attachment!(message.id, partId)
