@@ -127,10 +127,12 @@ test('the context menu forwards an event and changes the reminders of one occurr
 
   await walk.click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Forward by email' }).click()
+  await page.setViewportSize({ width: 390, height: 700 })
   await dialog.getByRole('button', { name: 'Continue to draft' }).click()
   await expect(dialog.getByLabel('Subject')).toHaveValue('Fwd: Walk')
   await expect(dialog.getByLabel('Message body')).toHaveValue(/ · \d+:\d+.* \(.+\)\n/)
   await expect(dialog.getByText('Walk.ics')).toBeVisible()
+  await expect(dialog.getByLabel('Recipient')).toBeInViewport()
 })
 
 test('a forwarded appointment is not lost if the previous message cannot be sent', async ({ page }) => {

@@ -114,12 +114,13 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
 }
 
 function FileWorkLine() {
+  const { files: initialFiles = [] } = useComposer().intent
   const { work, queue } = useComposerState((state) => state.files)
   if (!work) return null
   const { status, progress, cancel } = work
-  // Below a long text, the progress would not be visible. Don't scroll while images are being inserted: the user is
-  // writing there.
-  const mustScroll = progress && queue.some(({ inline }) => !inline)
+  // Below a long text, the progress would not be visible. Don't scroll while images are being inserted, since the user
+  // is writing there, nor for a file that the message was opened with, since the user starts with the recipient.
+  const mustScroll = progress && queue.some(({ file, inline }) => !inline && !initialFiles.includes(file))
   return (
     <div ref={mustScroll ? showInView : undefined}>
       <ProgressLine status={status} {...(progress && uploadProgress(status, progress))}>
