@@ -525,6 +525,24 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
+test('an image whose upload took a while does not interrupt what the user is writing', async () => {
+  const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
+  await text.click()
+  await userEvent.keyboard('{End}')
+  handle.captureImagePosition()
+  await userEvent.keyboard('the')
+  handle.insertImage(picture('a'), 480)
+  await userEvent.keyboard('pond')
+  expect(written()).toMatch(/^<p>See<\/p><img [^>]+><p>thepond<\/p>$/)
+
+  const subject = document.body.appendChild(document.createElement('input'))
+  subject.focus()
+  handle.insertImage(picture('a'), 480)
+  await userEvent.keyboard('Pond')
+  expect(subject.value).toBe('Pond')
+  subject.remove()
+})
+
 test('typing continues below a pasted table or image', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>', { images: [picture('a')] })
   handle.focus()

@@ -39,6 +39,6 @@ export function continueBelow(tr: Transaction): number {
   })
   // Without a paragraph after it, an image would be selected, and replaced by the next keystroke.
   if (!tr.doc.resolve(below).nodeAfter) tr.insert(below, tr.doc.type.schema.nodes.paragraph!.create())
-  tr.setSelection(Selection.near(tr.doc.resolve(below))).scrollIntoView()
+  tr.setSelection(Selection.near(tr.doc.resolve(below)))
   return below
 }

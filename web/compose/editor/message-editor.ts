@@ -2,6 +2,7 @@ import { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
+import { isTextField } from '../../ui/context-menu.ts'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
@@ -145,24 +146,29 @@ export class MessageEditor {
     this.#imagePosition = this.#caret()
   }
 
-  /** Several images are inserted in the order of the calls. */
+  /**
+   * Several images are inserted in the order of the calls. An upload can take a while, so what the user is writing by
+   * then, here or in another field, must not continue at the image.
+   */
   insertImage(image: ComposerAttachment, width: number): boolean {
     const { cid, name } = image
     if (!this.#writable || !cid) return false
     this.#addImages([image])
-    const position = this.#imagePosition ?? this.#caret()
+    const { selection } = this.framework.state
+    const caret = this.#caret()
+    const position = this.#imagePosition ?? caret
     const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
     let after = position
-    const inserted = this.framework
-      .chain()
-      .focus()
-      .command(({ tr }) => {
-        ensureLineBelow(tr, position)
-        tr.replaceRangeWith(position, position, node)
-        after = continueBelow(tr)
-        return true
-      })
-      .run()
+    const chain = this.framework.chain().command(({ tr }) => {
+      ensureLineBelow(tr, position)
+      tr.replaceRangeWith(position, position, node)
+      after = continueBelow(tr)
+      if (caret !== position) tr.setSelection(selection.map(tr.doc, tr.mapping))
+      return true
+    })
+    const { activeElement } = document
+    const isInField = activeElement !== null && isTextField(activeElement)
+    const inserted = isInField ? chain.run() : chain.focus().scrollIntoView().run()
     this.#imagePosition = after
     return inserted
   }
