@@ -117,6 +117,16 @@ test('small phones and tablets show how many contacts are selected', async ({ pa
   }
 })
 
+test('phones show the whole form of a contact whose name is an address', async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 })
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.locator('.contact-row', { hasText: 'Maja Sandell' }).click()
+  await page.getByRole('button', { name: 'Edit contact' }).click()
+  const form = page.getByRole('dialog', { name: 'Edit contact' }).locator('.dialog-body')
+  await form.getByLabel('First name').fill('booking.confirmation@notifications.national-railways.example')
+  expect(await form.evaluate((body) => body.scrollWidth - body.clientWidth)).toBe(0)
+})
+
 test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')
