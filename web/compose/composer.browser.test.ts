@@ -608,7 +608,10 @@ test.each([
   const key = 'tavro.sending.v1'
   const closedPage = localStorage.getItem(key)!.replace(pageId, 'closed')
   undoSend(composer)
-  await pass(0)
+  await pass(9000)
+  // The page may only have stopped because it is being reloaded.
+  expect(localStorage.getItem(key)).toContain(pageId)
+  await pass(1000)
   expect(localStorage.getItem(key)).not.toContain(pageId)
 
   localStorage.setItem(key, closedPage)

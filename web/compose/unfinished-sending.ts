@@ -23,11 +23,15 @@ export const unfinishedMessage = accountPreference('tavro.sending.v1', (stored) 
 /** These checks take a minute and a half. By then, the mail server has completed an attempt to send or has failed. */
 const MAX_CHECKS = 8
 
+/** A page that is being reloaded runs on for a while, but its requests fail. It must not take that for the outcome. */
+const FORGET_DELAY_MS = 10_000
+
 /**
  * Phones close pages in the background without asking, and any page can crash. So the browser remembers a message until
  * the user has seen whether it was sent.
  */
 export function rememberWhileSending(composer: Composer): void {
+  let cancelForgetting = () => {}
   composer.effect(
     () => {
       const { record, sending } = composer.state
@@ -37,8 +41,11 @@ export function rememberWhileSending(composer: Composer): void {
     (isSending, id, draftId, submissionPending) => {
       if (!isSending) return
       const { scope } = composer
+      cancelForgetting()
       unfinishedMessage.write(scope, { pageId, id, draftId, submissionPending })
-      return () => void unfinishedMessage.write(scope, null)
+      return () => {
+        cancelForgetting = composer.clock.after(FORGET_DELAY_MS, () => unfinishedMessage.write(scope, null))
+      }
     },
   )
 }
