@@ -5,7 +5,10 @@ import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ConversationPanel } from './ConversationPanel.tsx'
 
-test('a reply that arrived after the conversation was loaded is shown', async () => {
+test.each([
+  ['folder', true],
+  ['search', false],
+])('a reply that arrived after the conversation was loaded is shown in a %s', async (_, isGrouped) => {
   let total = 1
   const conversation = vi.fn(async () => {
     const items = ['m1', 'm2'].slice(0, total).map((id) => testMessage({ id, threadId: 't1' }))
@@ -13,8 +16,9 @@ test('a reply that arrived after the conversation was loaded is shown', async ()
   })
   const workspace = testWorkspace({ conversation })
   const panel = (id: string) => {
-    const message = testMessage({ id, threadId: 't1', threadSize: total })
-    return withMail({ messageFolderName: () => 'Inbox', message, rows: [message] }, <ConversationPanel />, workspace)
+    const message = testMessage({ id, threadId: 't1', ...(isGrouped && { threadSize: total }) })
+    const mail = { messageFolderName: () => 'Inbox', message, rows: [message], mailState: `s${total}` }
+    return withMail(mail, <ConversationPanel />, workspace)
   }
   const screen = await render(panel('m1'))
   await expect.poll(() => conversation.mock.calls.length).toBe(1)

@@ -28,8 +28,13 @@ function Conversation({ id }: { id: string }) {
   // Reload the conversation when new messages arrive, and when a draft may have been replaced or sent.
   const size = row?.threadSize ?? 0
   const mailState = useMail((mail) => mail.mailState)
+  const checkedState = useRef(mailState)
   const reloadIfOutdated = useEffectEvent(() => {
-    if (page && (size > page.total || page.items.some(({ isDraft }) => isDraft))) reload(page.items.length)
+    if (!page) return
+    // Search results don't have a size.
+    const hasNewMessages = size > 0 ? size > page.total : mailState !== checkedState.current
+    checkedState.current = mailState
+    if (hasNewMessages || page.items.some(({ isDraft }) => isDraft)) reload(page.items.length)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: once per size, as the server may count differently here
   useEffect(() => reloadIfOutdated(), [size, page?.total, mailState])
