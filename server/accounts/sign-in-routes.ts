@@ -1,6 +1,6 @@
 import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import type { AppContext } from '../app-context.ts'
-import { providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
+import { isPublicProvider, providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import { isOwnServer } from '../bridge/providers/provider-policy.ts'
 import { isHalfAddress, senderAddress } from '../bridge/senders/mail-address.ts'
 import type { ServerEntry } from '../config-types.ts'
@@ -42,7 +42,7 @@ function publicConfig(exchange: Exchange): PublicConfig {
   const { servers, providerPolicy } = app.config
   const open = providersOpen({ app, request })
   const other = open && providerPolicy.other.enabled
-  const hasPublicProviders = other || servers.some(hasAppPasswords)
+  const hasPublicProviders = other || servers.some(isPublicProvider)
   const personal = providerPolicy.other.personal
   const localBridge = other && personal?.localBridge === true
   return {
@@ -76,7 +76,8 @@ function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
     label: server.label || server.id,
     password: server.password === true,
     oauth: !imap && (desktop || Boolean(server.oauth)),
-    ...(hasAppPasswords(server) && { appPassword: true, guide: providerGuide(server) }),
+    // At the operator's own IMAP server, people use their normal password.
+    ...(isPublicProvider(server) && { appPassword: true, guide: providerGuide(server) }),
     mailActions: server.mailActions === true,
     drafts: server.drafts === true,
   }
@@ -169,15 +170,10 @@ function logMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, usern
   )
 }
 
-/** Most public providers have them. At the operator's own IMAP server, people use their normal password. */
-function hasAppPasswords(server: ServerEntry): boolean {
-  return server.kind === 'imap' && providerGuide(server) !== 'other'
-}
-
 function rejectionMessage(server: ServerEntry): string {
   if (server.custom)
     return 'The mail server did not accept that sign-in. Check the email address, and use an app password if your provider offers one.'
-  return hasAppPasswords(server)
+  return isPublicProvider(server)
     ? `${server.label || 'This provider'} did not accept that sign-in. It needs an app password here, not your normal account password. Follow the steps on this page.`
     : 'The mail server did not accept that sign-in. Check the username and the password.'
 }

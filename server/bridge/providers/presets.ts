@@ -219,6 +219,11 @@ export function providerGuide({ provider, imap }: Pick<ServerEntry, 'provider' |
   return guideByHost(imap?.host ?? '')
 }
 
+/** Whether it is a known public provider, and not the operator's own IMAP server. */
+export function isPublicProvider(server: Pick<ServerEntry, 'kind' | 'provider' | 'imap'>): boolean {
+  return server.kind === 'imap' && providerGuide(server) !== 'other'
+}
+
 /** Whether a provider itself adds the messages submitted to this SMTP server to the Sent folder of this IMAP server. */
 export function savesSentMessages(imapHost: string, smtpHost: string): boolean {
   const provider = guideByHost(imapHost)

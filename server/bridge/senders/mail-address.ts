@@ -1,5 +1,5 @@
 import type { ServerEntry } from '../../config-types.ts'
-import { providerGuide } from '../providers/presets.ts'
+import { isPublicProvider } from '../providers/presets.ts'
 
 const TOKEN = '[^\\s@"\\\\<>(),;:]+'
 const ADDRESS = new RegExp(`^${TOKEN}@${TOKEN}$`)
@@ -25,6 +25,5 @@ export function senderAddress(username: string, emailDomain: string | undefined)
  * user could read mail but not send any.
  */
 export function isHalfAddress(username: string, server: ServerEntry): boolean {
-  const isPublic = server.kind === 'imap' && providerGuide(server) !== 'other'
-  return isPublic && senderAddress(username, server.emailDomain) === undefined
+  return isPublicProvider(server) && senderAddress(username, server.emailDomain) === undefined
 }
