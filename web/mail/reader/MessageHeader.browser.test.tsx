@@ -21,8 +21,10 @@ test('shows the whole address of the sender, however long the name of the folder
   expect(address.scrollWidth).toBeLessThanOrEqual(address.clientWidth)
 })
 
-test('shows the whole address of a sender without a name on phones', async () => {
+test.each(['National Railways', ''])('shows the whole address of the sender on phones (name: "%s")', async (name) => {
   const email = 'booking.confirmation@notifications.national-railways.example'
-  const { container } = await showHeader('328px', 'Inbox', testMessage({ from: email, email }))
-  expect(container.scrollWidth).toBe(328)
+  const screen = await showHeader('328px', 'Inbox', testMessage({ from: name || email, email }))
+  const address = screen.getByText(email, { exact: true }).first().element()
+  expect(address.scrollWidth).toBeLessThanOrEqual(address.clientWidth)
+  expect(screen.container.scrollWidth).toBe(328)
 })
