@@ -26,16 +26,28 @@ test('opens the page without the slash at the end of its address', async () => {
   expect(response.headers.get('location')).toBe(publicUrl)
 })
 
+const ownServer = { id: 'own', kind: 'imap', password: true, imap: { host: 'mail.firm.test', port: 143 } }
+
 test('mentions app passwords and other mail providers only if there are public providers', async () => {
-  const own = { id: 'own', kind: 'imap', password: true, imap: { host: 'mail.firm.test', port: 143 } }
   const read = async (settings: object) => {
-    const address = await listen({ publicUrl: 'https://mail.example.com/', servers: [own], ...settings })
-    const { servers, unsupportedProviders } = (await (await fetch(`${address}/api/config`)).json()) as PublicConfig
+    const { servers, unsupportedProviders } = await publicConfig({ servers: [ownServer], ...settings })
     return [servers.map(({ appPassword }) => appPassword), unsupportedProviders.length > 0]
   }
   expect(await read({})).toEqual([[undefined], false])
   expect(await read({ mailProviders: { presets: ['gmail'] } })).toEqual([[undefined, true], true])
 })
+
+test('asks for the whole address, unless people sign in with user names', async () => {
+  const { servers } = await publicConfig({
+    servers: [ownServer, { ...ownServer, id: 'names', emailDomain: 'firm.test' }],
+  })
+  expect(servers.map(({ needsAddress }) => needsAddress)).toEqual([true, undefined])
+})
+
+async function publicConfig(settings: object): Promise<PublicConfig> {
+  const address = await listen({ publicUrl: 'https://mail.example.com/', ...settings })
+  return (await (await fetch(`${address}/api/config`)).json()) as PublicConfig
+}
 
 async function listen(config: object): Promise<string> {
   const server = createHttpServer(createApplication(config).handler)

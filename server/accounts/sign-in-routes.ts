@@ -76,6 +76,7 @@ function publicServer(server: ServerEntry, desktop: boolean): PublicServer {
     label: server.label || server.id,
     password: server.password === true,
     oauth: !imap && (desktop || Boolean(server.oauth)),
+    ...(imap && !server.emailDomain && { needsAddress: true }),
     // At the operator's own IMAP server, people use their normal password.
     ...(isPublicProvider(server) && { appPassword: true, guide: providerGuide(server) }),
     mailActions: server.mailActions === true,

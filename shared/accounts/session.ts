@@ -140,6 +140,8 @@ export interface PublicServer {
   label: string
   password: boolean
   oauth: boolean
+  /** With only a user name, people could read mail but not send any. */
+  needsAddress?: true
   appPassword?: true
   guide?: string
   mailActions: boolean

@@ -67,6 +67,7 @@ export const OTHER_PROVIDER: PublicServer = {
   label: 'Other mail provider',
   password: true,
   oauth: false,
+  needsAddress: true,
   appPassword: true,
   mailActions: true,
   drafts: true,
@@ -268,7 +269,7 @@ interface UsernameProps extends CredentialProps {
 
 function Username({ ref, server, type, value, onChange, onKeyDown }: UsernameProps) {
   return (
-    <Field label={server.appPassword ? 'Email address' : 'Email or username'}>
+    <Field label={server.needsAddress ? 'Email address' : 'Email or username'}>
       <input
         ref={ref}
         type={type}
