@@ -26,6 +26,7 @@ import { close, saveAsCopy } from './save-draft.ts'
 import { send, sendWithout, undoSend } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
+import { unfinishedMessage } from './unfinished-sending.ts'
 import { type ComposeIntent, Writing } from './writing.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
@@ -625,6 +626,24 @@ test.each([
   expect(warnings).toHaveLength(count)
   warnings[0]?.ignore?.()
   expect(localStorage.getItem(key)).not.toContain('closed')
+})
+
+test('a message that another mailbox sends after "Undo" is not reported at the next start', async () => {
+  const { composer, mail } = await openComposer()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  writeUndoSendSeconds(SCOPE, 0)
+  undoSend(composer)
+  await pass(0)
+  const other = draftScope('mail', 'ben', 'b')
+  composer.scope = other
+  await send(composer)
+  expect(mail.sendDraft).toHaveBeenCalledOnce()
+  expect(unfinishedMessage.read(other)).toBeNull()
+  await pass(10_000)
+  expect(unfinishedMessage.read(SCOPE)).toBeNull()
 })
 
 test('messages in a folder that somebody else shares are answered and forwarded from the own account', async () => {

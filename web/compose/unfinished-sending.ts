@@ -1,12 +1,13 @@
 import { isObject } from '../../shared/lib/json.ts'
 import type { SendRequest } from '../../shared/mail/drafts.ts'
+import type { DraftScope } from '../api/draft-scope.ts'
 import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
 import { isPageOpen, pageId } from '../lib/crash-detection.ts'
 import { accountPreference } from '../ui/account-preference.ts'
 import type { Workspace } from '../workspace/workspace.ts'
-import type { Composer } from './composer.ts'
+import { type Composer, isLocked } from './composer.ts'
 
 /** The message that a page is sending. It has no `id` before it is saved for the first time. */
 interface UnfinishedMessage extends Partial<SendRequest> {
@@ -31,23 +32,31 @@ const FORGET_DELAY_MS = 10_000
  * the user has seen whether it was sent.
  */
 export function rememberWhileSending(composer: Composer): void {
-  let cancelForgetting = () => {}
   composer.effect(
     () => {
-      const { record, sending } = composer.state
-      const { id, draftId, submissionPending = false } = record?.draft ?? {}
-      return [sending || submissionPending, id, draftId, submissionPending]
+      const { id, draftId, submissionPending = false } = composer.state.record?.draft ?? {}
+      return [isLocked(composer.state), id, draftId, submissionPending]
     },
     (isSending, id, draftId, submissionPending) => {
       if (!isSending) return
       const { scope } = composer
-      cancelForgetting()
-      unfinishedMessage.write(scope, { pageId, id, draftId, submissionPending })
+      const message = { pageId, id, draftId, submissionPending }
+      unfinishedMessage.write(scope, message)
       return () => {
-        cancelForgetting = composer.clock.after(FORGET_DELAY_MS, () => unfinishedMessage.write(scope, null))
+        const forgetUnlessSending = () => {
+          if (composer.scope !== scope || !isLocked(composer.state)) forget(scope, message)
+        }
+        // The composer closes once the message was sent.
+        if (composer.state.open) composer.clock.after(FORGET_DELAY_MS, forgetUnlessSending)
+        else forgetUnlessSending()
       }
     },
   )
+}
+
+/** Keeps the next message, which may already be on its way. */
+function forget(scope: DraftScope, { pageId }: UnfinishedMessage): void {
+  if (unfinishedMessage.read(scope)?.pageId === pageId) unfinishedMessage.write(scope, null)
 }
 
 /** Tells the user if the message that an earlier page was sending is still a draft. */
@@ -68,16 +77,16 @@ export async function reportUnsent(
   const outcome = await retryUntilAborted(readOutcome, signal, environment.clock)
   // The user may have dismissed this in another tab, or may be sending the next message there.
   if (signal.aborted || unfinishedMessage.read(draftScope)?.pageId !== message.pageId) return
-  const forget = () => void unfinishedMessage.write(draftScope, null)
   const texts = {
     sent: '',
     unsent: `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`,
     unknown: `Tavro was closed while your last message from ${username} was being sent. Open it in Drafts to check its status.`,
   }
   const text = texts[outcome]
-  if (!text) forget()
+  if (!text) forget(draftScope, message)
   // Reported again at each start until the user dismisses it.
-  else if (!notices.state.warnings.some((warning) => warning.text === text)) notices.warn({ text, ignore: forget })
+  else if (!notices.state.warnings.some((warning) => warning.text === text))
+    notices.warn({ text, ignore: () => forget(draftScope, message) })
 }
 
 async function outcomeOf(
