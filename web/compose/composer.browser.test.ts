@@ -630,7 +630,8 @@ test.each([
 
 test('a message that another mailbox sends after "Undo" is not reported at the next start', async () => {
   const { composer, mail } = await openComposer()
-  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  const message = { to: 'jonas@tavro.test', subject: 'Pond', body: 'one' }
+  composer.edit(message)
   writeUndoSendSeconds(SCOPE, 10)
   send(composer)
   await pass(500)
@@ -638,8 +639,12 @@ test('a message that another mailbox sends after "Undo" is not reported at the n
   undoSend(composer)
   await pass(0)
   const other = draftScope('mail', 'ben', 'b')
-  composer.scope = other
-  await send(composer)
+  const source = { ...composer.source!, draftScope: other }
+  composer.writing.set({ intent: {}, chosenAccount: { source, options: writingOptions } })
+  await pass(0)
+  composer.edit(message)
+  send(composer)
+  await pass(500)
   expect(mail.sendDraft).toHaveBeenCalledOnce()
   expect(unfinishedMessage.read(other)).toBeNull()
   await pass(10_000)
