@@ -194,6 +194,12 @@ test('a timetable from Outlook keeps its columns beside merged cells', () => {
   expect(draft.body).toContain('\n10:00\tWorkshop\tLaw\n11:00\t\tMoney')
 })
 
+test('the plain text is quoted if only the logo of a signature is a merged cell', () => {
+  const html = '<p>Hi<p>See you<table><tr><td rowspan=2><img alt="Pond"><td>Mara<tr><td>Pond Ltd.</table>'
+  const { draft } = reply('reply', { body: ['Hi\n\nSee you\n\nMara\nPond Ltd.'], html })
+  expect(draft.body).toMatch(/> Hi\n> \n> See you\n> \n> Mara\n> Pond Ltd\.$/)
+})
+
 test('a forward includes the files, or says that they are missing', () => {
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'a.pdf', type: 'application/pdf', size: 5 }
   const whole = reply('forward', { hasAttachment: true, forwardAttachments: [file] })

@@ -203,6 +203,8 @@ function quotedText(message: MailMessage, forward: boolean): { text: string; sho
 
 /** Matches cells that extend into the next row. */
 const MERGED_CELL = /\srowspan\s*=\s*["']?(?![01]\b)\d/i
+/** Matches an empty cell between others. There is none next to the logo of a signature, which is also a merged cell. */
+const GAP = /\S\t\t/
 
 /**
  * Returns the plain text, or the text of the HTML part if the plain one has different words: some programs leave it
@@ -215,7 +217,7 @@ function bodyText({ body, html }: MailMessage): string {
   if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
   const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]
   const commonWords = plainWords.intersection(htmlWords).size
-  if (html && MERGED_CELL.test(html) && commonWords > plainWords.size / 2) return formatted
+  if (html && MERGED_CELL.test(html) && GAP.test(formatted) && commonWords > plainWords.size / 2) return formatted
   const differs = commonWords < htmlWords.size / 2
   // If the HTML part shows its text as an image, only the plain text has it.
   return differs && (htmlWords.size > plainWords.size || /\bHTML\b/i.test(plain)) ? formatted : plain
