@@ -127,11 +127,12 @@ export function portableInput(value: unknown, fallbackUid?: string): JsonObject 
 
 /**
  * Removes characters that are not allowed in XML, since a single one prevents some programs from reading the whole
- * address book. Vertical tabs become line breaks, because that's what they are in texts from Word.
+ * address book. Vertical tabs become line breaks, because that's what they are in texts from Word. In line breaks from
+ * Outlook, phones would show the carriage return as "r".
  */
 function withoutControlCharacters(card: JsonObject): JsonObject {
-  const cleaned = JSON.stringify(card).replace(/[\uFFFE\uFFFF]|\\(?:u....|.)/g, (character) => {
-    if (character === '\\f' || character === '\\u000b') return '\\n'
+  const cleaned = JSON.stringify(card).replace(/[\uFFFE\uFFFF]|\\r\\n|\\(?:u....|.)/g, (character) => {
+    if (['\\f', '\\u000b', '\\r', '\\r\\n'].includes(character)) return '\\n'
     return /^\\[^bu]$/.test(character) ? character : ''
   })
   return JSON.parse(cleaned)

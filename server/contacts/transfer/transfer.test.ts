@@ -275,12 +275,12 @@ describe('an import', () => {
     })
   })
 
-  test('converts the vertical tabs of texts from Word to line breaks', async () => {
+  test('converts the vertical tabs of texts from Word and the line breaks of Outlook', async () => {
     const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
-    const card = { '@type': 'Card', version: '1.0', uid: 'js', notes: { n: { note: 'One\vtwo\uffff\ud83d' } } }
+    const card = { '@type': 'Card', version: '1.0', uid: 'js', notes: { n: { note: 'One\vtwo\r\nthree\uffff\ud83d' } } }
     const { items } = await files.preview([{ card }], 'a')
-    expect(items).toMatchObject([{ card: { notes: { n: { note: 'One\ntwo' } } } }])
+    expect(items).toMatchObject([{ card: { notes: { n: { note: 'One\ntwo\nthree' } } } }])
   })
 
   test('keeps the city if another program has folded the line within the component positions', async () => {
