@@ -121,6 +121,26 @@ test('saves a formatted message with an image and a large file, opens it after a
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
+test('an image that is deleted from the text is not sent either', async ({ page, server, composer }) => {
+  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
+  await writeMessage(page, composer, { body: 'Hello' })
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  await composer
+    .getByLabel('Choose inline images')
+    .setInputFiles({ name: 'Secret.png', mimeType: 'image/png', buffer: picture })
+  await expect(composer.getByRole('img', { name: 'Secret.png' })).toBeVisible()
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await page.keyboard.press('Control+Z')
+  await expect(composer.getByText('Secret.png')).toBeHidden()
+  await page.keyboard.press('Control+Shift+Z')
+  await expect(composer.getByText('Secret.png')).toBeVisible()
+  await page.keyboard.press('Control+Z')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+  const [received] = await messagesInFolder(server, JONAS, 'Inbox')
+  expect(received!.attachments).toEqual([])
+})
+
 test('scrolls to a new attachment below a long text', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }

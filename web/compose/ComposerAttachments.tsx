@@ -19,7 +19,8 @@ import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 export function ComposerAttachments() {
   const composer = useComposer()
-  const attachments = useComposerState((state) => state.record!.draft.attachments)
+  const draftAttachments = useComposerState((state) => state.record!.draft.attachments)
+  const attachments = draftAttachments.filter(({ isDeleted }) => !isDeleted)
   const hasQueue = useComposerState((state) => state.files.queue.length > 0)
   // `canAttachFiles` and `isSaveOpen` read the state, so they must run again after each change.
   const blocked = useComposerState(

@@ -10,6 +10,7 @@ import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
 import { isBlocked, isSaveOpen } from './file-work.ts'
+import { keepAsFile } from './inline-images.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
 const RichTextEditorLazy = lazyComponent(
@@ -128,6 +129,7 @@ function FormattedBody() {
           composer.caret = 0
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
+        onImageRemoved={(cid) => keepAsFile(composer, cid)}
         onInsertImage={uploads ? () => fileInput.current?.click() : undefined}
       />
       <FileField

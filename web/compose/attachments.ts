@@ -87,5 +87,5 @@ function isSameFile(sent: ComposerAttachment, returned: ComposerAttachment): boo
 
 function withImageKey(attachment: ComposerAttachment, from: ComposerAttachment): ComposerAttachment {
   const key = composerImageKey(from)
-  return key ? { ...attachment, editorImageId: key } : attachment
+  return key ? { ...attachment, editorImageId: key, isFile: from.isFile, isDeleted: from.isDeleted } : attachment
 }

@@ -6,7 +6,7 @@ import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
-import { insertImage } from './inline-images.ts'
+import { insertImage, keepAsFile } from './inline-images.ts'
 import { save } from './save-draft.ts'
 
 /** Files chosen as attachments, images chosen for the formatted body, or files pasted into it. */
@@ -90,8 +90,10 @@ export function clearQueue(composer: Composer): void {
 
 export function removeAttachment(composer: Composer, attachment: ComposerAttachment): void {
   const { record } = composer.state
-  if (attachment.cid) composer.editor?.removeImage(attachment.cid)
-  else if (record) composer.edit({ attachments: record.draft.attachments.filter((one) => one !== attachment) })
+  if (attachment.cid) {
+    composer.editor?.removeImage(attachment.cid)
+    keepAsFile(composer, attachment.cid)
+  } else if (record) composer.edit({ attachments: record.draft.attachments.filter((one) => one !== attachment) })
 }
 
 async function uploadOne(

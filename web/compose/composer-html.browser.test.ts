@@ -28,11 +28,18 @@ test.each([
 
 test('an image removed from the body keeps its editor id, and the fields keep their order', () => {
   const [hidden] = markReferencedImages([photo], '<p></p>')
-  expect(hidden).toEqual({ ...file, editorImageId: photo.cid })
+  expect(hidden).toEqual({ ...file, editorImageId: photo.cid, isDeleted: true })
   expect(sanitizeComposerHtml(`<img src="cid:${photo.cid}">`, [hidden!])).toContain('<img')
   const shown = markReferencedImages([photo], `<img src="cid:${photo.cid}" alt="">`)
   // Drafts are compared as text.
   expect(JSON.stringify(markReferencedImages(shown, `<img src="cid:${photo.cid}">`))).toBe(JSON.stringify(shown))
+})
+
+test('in plain text, images become files, except those that were deleted before', () => {
+  const isSent = (attachment: ComposerAttachment) => !markReferencedImages([attachment])[0]!.isDeleted
+  const [deleted] = markReferencedImages([photo], '')
+  const [kept] = markReferencedImages([{ ...photo, isFile: true }], '')
+  expect([photo, deleted!, kept!].map(isSent)).toEqual([true, false, true])
 })
 
 test.each([

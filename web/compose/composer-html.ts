@@ -70,14 +70,18 @@ function cidReferencesOf(html: string): Set<string> {
 }
 
 /**
- * Updates which images are in the body. An image that was removed from it loses its `cid`, and is sent as an ordinary
- * attachment.
+ * Updates which images are in the body. Those that were deleted from it aren't sent, but if the user switches to plain
+ * text, they become ordinary attachments.
  */
-export function markReferencedImages(attachments: readonly ComposerAttachment[], html = ''): ComposerAttachment[] {
-  const referenced = cidReferencesOf(html)
+export function markReferencedImages(attachments: readonly ComposerAttachment[], html?: string): ComposerAttachment[] {
+  const referenced = cidReferencesOf(html ?? '')
   return attachments.map((attachment) => {
     const key = composerImageKey(attachment)
-    return key ? { ...attachment, cid: referenced.has(key) ? key : undefined, editorImageId: key } : attachment
+    if (!key) return attachment
+    const cid = referenced.has(key) ? key : undefined
+    const isDeletedNow = html !== undefined && attachment.cid !== undefined && !attachment.isFile
+    const isDeleted = !cid && (attachment.isDeleted || isDeletedNow) ? true : undefined
+    return { ...attachment, cid, editorImageId: key, isDeleted }
   })
 }
 

@@ -1,7 +1,6 @@
 import { attachmentKey, composerImageKey, contentId, newImageWidth, sniffInlineImageFile } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import { markReferencedImages } from './composer-html.ts'
 import { doFileWork, isBlocked } from './file-work.ts'
 import type { SignatureImageSet } from './signatures/signature-html.ts'
 
@@ -19,11 +18,28 @@ export async function insertImage(composer: Composer, attachment: ComposerAttach
   const inline = { ...attachment, cid, editorImageId: cid }
   const key = attachmentKey(attachment)
   composer.localImages.set(cid, file)
-  composer.edit({ attachments: record.draft.attachments.map((one) => (attachmentKey(one) === key ? inline : one)) })
+  const replaceWith = (image: ComposerAttachment) => {
+    const { attachments } = composer.state.record!.draft
+    composer.edit({ attachments: attachments.map((one) => (attachmentKey(one) === key ? image : one)) })
+  }
+  replaceWith(inline)
   if (composer.editor.insertImage(inline, width)) return true
-  const { attachments, html } = composer.state.record!.draft
-  composer.edit({ attachments: markReferencedImages(attachments, html) })
+  replaceWith(attachment)
   return false
+}
+
+/** Keeps an image attached that was removed from the text with the button for it. */
+export function keepAsFile(composer: Composer, cid: string): void {
+  const { attachments } = composer.state.record!.draft
+  const asFile = (image: ComposerAttachment): ComposerAttachment => ({ ...image, isFile: true, isDeleted: undefined })
+  composer.edit({ attachments: attachments.map((one) => (composerImageKey(one) === cid ? asFile(one) : one)) })
+}
+
+/** Called before the message is sent or closed. After that, undo can't restore the images that were deleted. */
+export function forgetDeletedImages(composer: Composer): void {
+  const attachments = composer.state.record?.draft.attachments ?? []
+  if (attachments.some(({ isDeleted }) => isDeleted))
+    composer.changeDraft({ attachments: attachments.filter(({ isDeleted }) => !isDeleted) })
 }
 
 /** Adds the images of a signature to the attachments. Their files are kept for the preview. */
@@ -51,7 +67,7 @@ export async function insertAttachment(composer: Composer, attachment: ComposerA
     const file = bytes && new File([bytes], name, { type })
     if (!file || file.size !== size || !(await composer.whileOpen(sniffInlineImageFile(file))))
       throw new Error(UNREADABLE)
-    if (!(await insertImage(composer, attachment, file)))
+    if (!(await insertImage(composer, { ...attachment, isFile: true }, file)))
       throw new Error('The image could not be placed. Its file is still attached.')
   })
 }

@@ -13,7 +13,7 @@ const ATTACHMENT = /\b(?:attached|attachments?|enclosed|enclosure)\b/i
  * and a logo.
  */
 export function mentionsMissingAttachment(draft: ComposerDraft, sender?: Signatures): boolean {
-  if (!draft.attachments.every(isSignatureImage)) return false
+  if (draft.attachments.some((file) => !file.isDeleted && !isSignatureImage(file))) return false
   const text = draft.html === undefined ? draft.body : ownText(draft.html)
   const signature = signatureLines(sender)
   const lines = text.split(/[\n\t]/).filter((line) => !textLines(line).some((content) => signature.has(content)))

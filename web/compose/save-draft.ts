@@ -10,6 +10,7 @@ import { type ComposerAttachment, type ComposerDraft, type DraftRequest, draftFi
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { isTextChanging } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
+import { forgetDeletedImages } from './inline-images.ts'
 import { forgetUploads, uploadSignatureImages } from './signatures/signature-uploads.ts'
 
 const AUTOSAVE_DELAY_MS = 1000
@@ -218,12 +219,14 @@ async function signatureImages(composer: Composer): Promise<ComposerAttachment[]
 
 /** Closes the composer when everything is saved. */
 export async function close(composer: Composer): Promise<void> {
-  const { record, busy, sending, files } = composer.state
+  const { busy, sending, files } = composer.state
   if (sending || files.work) return
   if (busy) {
-    if (record) composer.set({ closing: true })
+    if (composer.state.record) composer.set({ closing: true })
     return
   }
+  forgetDeletedImages(composer)
+  const { record } = composer.state
   if (record?.pendingFileNames.length) {
     const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
     composer.set({ closing: false, files: { ...files, error } })

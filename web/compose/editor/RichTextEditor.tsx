@@ -40,6 +40,8 @@ export interface RichTextEditorProps extends ImageFiles {
   onPlain?(): void
   /** Called when the user wants to insert an image. It is then inserted with `insertImage`. */
   onInsertImage?(): void
+  /** Called when the user removes the selected image with the button for it, instead of deleting it like text. */
+  onImageRemoved?(cid: string): void
 }
 
 const NO_IMAGES: ComposerAttachment[] = []
@@ -153,8 +155,12 @@ function isImage({ selection }: EditorState): boolean {
   return selection instanceof NodeSelection && selection.node.type.name === 'inlineImage'
 }
 
-function removeImage({ editor, onNotice, imageRemovalNotice }: OpenEditorProps, cid: string): void {
-  if (editor.removeImage(cid)) onNotice(imageRemovalNotice ?? IMAGE_REMOVED)
+function removeImage(props: OpenEditorProps, cid: string): void {
+  const { editor, onNotice, imageRemovalNotice, onImageRemoved } = props
+  if (editor.removeImage(cid)) {
+    onImageRemoved?.(cid)
+    onNotice(imageRemovalNotice ?? IMAGE_REMOVED)
+  }
   editor.resume()
 }
 

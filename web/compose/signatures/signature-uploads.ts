@@ -52,7 +52,7 @@ export async function uploadSignatureImages<Identity extends Pick<SenderIdentity
     const cid = image.cid!
     const record = attachmentOf(image) ?? (await uploadOnce(upload!, set.files.get(cid)!, cid, signal))
     signal.throwIfAborted()
-    images.push({ ...record, cid, editorImageId: cid })
+    images.push({ ...record, cid, editorImageId: cid, isDeleted: undefined })
   }
   return {
     ...set,
