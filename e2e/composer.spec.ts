@@ -125,6 +125,7 @@ test('an image that is deleted from the text is not sent either', async ({ page,
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
   await writeMessage(page, composer, { body: 'Hello' })
   await composer.getByRole('button', { name: 'Formatting' }).click()
+  await composer.getByRole('button', { name: 'Insert image' }).waitFor()
   await composer
     .getByLabel('Choose inline images')
     .setInputFiles({ name: 'Secret.png', mimeType: 'image/png', buffer: picture })
