@@ -65,7 +65,7 @@ export interface LiveSource extends SourceMembers {
   accountId: string
   /** All signed-in mail accounts, if there are several. */
   peers?: Peer[]
-  /** The user's own account of the same sign-in, if this one belongs to somebody else. */
+  /** If this account belongs to somebody else, the user's own one of the same sign-in, unless it can't have drafts. */
   ownAccount?: LiveSource
   unified?: UnifiedMembers
 }

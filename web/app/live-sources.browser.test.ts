@@ -38,6 +38,15 @@ test('in the combined inboxes, new messages are written from the own account, ev
   expect(source?.unified?.defaultSource.accountId).toBe('ben')
 })
 
+test.each([true, false])(
+  'messages in a shared mailbox are answered from the own account (drafts: %s)',
+  (draftsAvailable) => {
+    const connected = { ...session('ben', ['ben', 'ada']), draftsAvailable }
+    const state = { ...withOpenedSession(initialState(null, []), connected), accountId: 'ada' }
+    expect(currentSource(state)?.ownAccount?.accountId).toBe(draftsAvailable ? 'ben' : undefined)
+  },
+)
+
 test('adds a newly shared mailbox to the combined inboxes without recreating the workspace', () => {
   const keys = [['ada'], ['ada', 'cy']].map((others) => {
     const state = { ...withOpenedSession(initialState(null, []), session('ben', ['ben', ...others])), allInboxes: true }

@@ -101,6 +101,7 @@ function sourceOf(session: PublicSession, accountId: string): LiveSource {
   sources.set(session, accountSources)
   const source = accountSources.get(accountId) ?? createLiveSource(session, accountId)
   accountSources.set(accountId, source)
-  if (accountId !== session.primaryAccountId) source.ownAccount = sourceOf(session, session.primaryAccountId)
+  const { primaryAccountId, draftsAvailable } = session
+  if (draftsAvailable && accountId !== primaryAccountId) source.ownAccount = sourceOf(session, primaryAccountId)
   return source
 }
