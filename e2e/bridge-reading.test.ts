@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { connect, createServer } from 'node:net'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import type { SeedMessage } from '../mailserver/seed.ts'
+import type { MailCalendarPreview } from '../shared/calendar/calendar-mail.ts'
 import type { Mailbox, MessagePage, MessageRecord } from '../shared/mail/mail.ts'
 import { imapServers } from './backend.ts'
 import { freePorts } from './daemon.ts'
@@ -176,6 +177,40 @@ describe.each(imapServers)('mail at $name', ({ start, isInstalled }) => {
     expect(message?.preview).toBe('Your order, Zoë')
     const { body } = await shopper.get<MessageRecord>('api/message', { ...account, id: message!.id })
     expect(Object.values(body.bodyValues ?? {})).toMatchObject([{ value: '<p>Your order, Zoë</p>' }])
+  })
+
+  test('shows when a meeting is that somebody invites to', async () => {
+    const event = [
+      'BEGIN:VEVENT',
+      'UID:roof',
+      'DTSTAMP:20270101T000000Z',
+      'DTSTART;TZID=Europe/Berlin:20270312T103000',
+      'DURATION:PT1H',
+      'SUMMARY:Roof',
+      'LOCATION:Attic',
+      'ORGANIZER;CN=Ben:mailto:ben@shop.example',
+      'ATTENDEE;CN=Eva:mailto:eva@tavro.test',
+      'END:VEVENT',
+    ]
+    const calendar = ['BEGIN:VCALENDAR', 'VERSION:2.0', 'METHOD:REQUEST', ...event, 'END:VCALENDAR', '']
+    const headers = ['From: ben@shop.example', 'MIME-Version: 1.0', 'Content-Type: text/calendar; method=REQUEST', '']
+    const source = Buffer.from([...headers, ...calendar].join('\r\n'))
+    const eva = { login: 'eva@tavro.test', displayName: 'Eva', password: 'any' }
+    await provider.addAccount({ ...eva, messages: [{ mailboxes: ['INBOX'], receivedAt: new Date(), source }] })
+    const guest = new Client(tavro.url)
+    const { primaryAccountId } = await guest.signIn(eva.login, eva.password)
+    const account = { accountId: primaryAccountId! }
+    const [message] = (await guest.get<MessagePage>('api/messages', account)).body.items
+    const { body } = await guest.get<MailCalendarPreview>('api/calendar-mail', { ...account, id: message!.id })
+    expect(body.items).toMatchObject([
+      {
+        method: 'request',
+        organizer: 'mailto:ben@shop.example',
+        event: { title: 'Roof', start: '2027-03-12T10:30:00', timeZone: 'Europe/Berlin' },
+        locations: ['Attic'],
+        canAdd: false,
+      },
+    ])
   })
 
   test('keeps the type of an attachment whose name has spaces but no quotation marks', async () => {

@@ -58,21 +58,10 @@ export async function mailedEntries(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
-  if (!mail.supports(CALENDAR_PARSE))
-    throw new Failure(
-      422,
-      'CALENDAR_PARSE_UNAVAILABLE',
-      'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
-    )
-  const uniqueParts = new Map(parts.map((part) => [part.blobId, part])).values()
-  const textsById = await shortTexts
-  const files = await Promise.all(uniqueParts.map((part) => readFile(mail, part, textsById)))
-  if (files.some(({ text }) => isTooNested(text))) throw unreadable()
-  const parsed = await parseFiles(
-    mail,
-    files.map(({ blobId }) => blobId),
-  )
-  const entryLists = await Promise.all(files.map(({ blobId, text }) => readEntries(mail, parsed[blobId], text, signal)))
+  const uniqueParts = [...new Map(parts.map((part) => [part.blobId, part])).values()]
+  const entryLists = mail.supports(CALENDAR_PARSE)
+    ? await parseOnServer(mail, uniqueParts, await shortTexts, signal)
+    : await Promise.all(uniqueParts.map((part) => parseHere(mail, part, signal)))
   const entries = await withoutDuplicates(entryLists.flat())
   if (entries.length > MAX_ENTRIES)
     throw new Failure(
@@ -123,6 +112,43 @@ function checkFiles(parts: CalendarPart[]): void {
     )
 }
 
+async function parseOnServer(
+  mail: ReadOnlyJmap,
+  parts: CalendarPart[],
+  texts: Map<unknown, string>,
+  signal?: AbortSignal,
+): Promise<unknown[][]> {
+  const files = await Promise.all(parts.map((part) => readFile(mail, part, texts)))
+  if (files.some(({ text }) => isTooNested(text))) throw unreadable()
+  const parsed = await parseFiles(
+    mail,
+    files.map(({ blobId }) => blobId),
+  )
+  return Promise.all(files.map(({ blobId, text }) => readEntries(mail, parsed[blobId], text, signal)))
+}
+
+/** Mailboxes at IMAP servers have no calendar, but people want to know when a meeting is. */
+async function parseHere(mail: ReadOnlyJmap, part: CalendarPart, signal?: AbortSignal): Promise<JsonObject[]> {
+  const { text } = textOf(await downloadFile(mail, part.blobId), part)
+  const { method = '', entries = [] } = (await readCalendar(text, signal)) ?? {}
+  if (entries.length === 0) throw unreadable()
+  checkExceptions(entries)
+  return entries.map((entry) => ({ ...withCalendarAddresses(entry), method: method.toLowerCase() }))
+}
+
+/** Adds the addresses as mail servers return them. In the entries of a file, they have the names of RFC 8984. */
+function withCalendarAddresses(entry: JsonObject): JsonObject {
+  const guests = Object.entries(objectOf(entry.participants)).map(([id, value]) => {
+    const guest = objectOf(value)
+    return [id, { ...guest, calendarAddress: objectOf(guest.sendTo).imip }]
+  })
+  return {
+    ...entry,
+    organizerCalendarAddress: objectOf(entry.replyTo).imip,
+    participants: Object.fromEntries(guests),
+  }
+}
+
 /**
  * The account in which calendar files are parsed. Somebody who shares only mail gives no access to calendar methods.
  */
@@ -168,21 +194,20 @@ interface CalendarFile {
 }
 
 async function readFile(mail: ReadOnlyJmap, part: CalendarPart, texts: Map<unknown, string>): Promise<CalendarFile> {
-  const { blobId, charset } = part
+  const { blobId } = part
   const isParsable = parsingAccountId(mail) === mail.account.id
   const shortText = texts.get(blobId)
   if (shortText && !shortText.includes(ESCAPE))
     return isParsable ? { blobId, text: shortText } : uploadAgain(mail, shortText)
-  const bytes = await downloadFile(mail, blobId)
-  const isUnicode = isUtf8(bytes) && !bytes.includes(ESCAPE)
-  const text = isUnicode ? bytes.toString() : decodeFile(bytes, charset)
+  const { text, isUnicode } = textOf(await downloadFile(mail, blobId), part)
   // Stalwart can only parse UTF-8.
   return isUnicode && isParsable ? { blobId, text } : uploadAgain(mail, text)
 }
 
-function decodeFile(bytes: Buffer, charset: unknown): string {
+function textOf(bytes: Buffer, { charset }: CalendarPart): { text: string; isUnicode: boolean } {
+  if (isUtf8(bytes) && !bytes.includes(ESCAPE)) return { text: bytes.toString(), isUnicode: true }
   const declared = typeof charset === 'string' ? decoder(charset)?.encoding : undefined
-  return decodeText(bytes, declared === 'utf-8' ? undefined : declared).text
+  return { text: decodeText(bytes, declared === 'utf-8' ? undefined : declared).text, isUnicode: false }
 }
 
 /** Uploads the text of a file that can't be parsed where and as it is. */
@@ -216,13 +241,7 @@ async function readEntries(
   if (!Array.isArray(entries) || entries.length === 0) throw unreadable()
   if (!entries.every(isObject)) return entries
   await yieldToEventLoop()
-  const exceptions = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
-  if (exceptions > MAX_EXCEPTIONS || entries.some(hasTooManyExceptions))
-    throw new Failure(
-      413,
-      'CALENDAR_FILE_TOO_MANY',
-      'This file contains too many individual occurrences to display. Download it to review the complete calendar.',
-    )
+  checkExceptions(entries)
   // Mail servers read only the first calendar of a file, and don't generate missing UIDs.
   const isWhole = calendarsIn(text) <= 1 && entries.every(({ uid }) => isCalendarId(uid)) && !hasUnquotedUri(text)
   if (isWhole && !entries.some(mayHaveWrongTimes) && !SEVERAL_RULES.test(text)) return entries
@@ -231,6 +250,16 @@ async function readEntries(
   // Mail servers close the connection if a file contains no entries.
   const useOriginal = isWhole || !completed || fileEntries.length === 0
   return withFileTimes(useOriginal ? entries : await parseCompletedText(mail, completed, method), fileEntries)
+}
+
+function checkExceptions(entries: JsonObject[]): void {
+  const exceptions = entries.reduce((sum, entry) => sum + Object.keys(overridesOf(entry)).length, 0)
+  if (exceptions > MAX_EXCEPTIONS || entries.some(hasTooManyExceptions))
+    throw new Failure(
+      413,
+      'CALENDAR_FILE_TOO_MANY',
+      'This file contains too many individual occurrences to display. Download it to review the complete calendar.',
+    )
 }
 
 /** Matches several rules in one component. The components of a time zone have one each. */

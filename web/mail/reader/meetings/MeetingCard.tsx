@@ -221,10 +221,11 @@ interface MissingEntryProps extends Pick<MeetingActionsProps, 'item' | 'isDoubtf
 
 /** Shown for an entry that isn't in the calendar. */
 function MissingEntry({ item, isDoubtful, mayChange, onOpen, onAdded }: MissingEntryProps) {
+  const { account } = useMeetingContext()
   if (item.canAdd && mayChange)
     return <AddMeetingToCalendar item={item} isNeutral={isDoubtful} onOpen={onOpen} onAdded={onAdded} />
   // The card already shows the reason, such as that there is another event with the same id.
-  const unexplained = item.reason ? '' : 'No matching event was found in this calendar account.'
+  const unexplained = item.reason || !account ? '' : 'No matching event was found in this calendar account.'
   return (
     <p className="note">
       {item.task ? 'This file contains a calendar task.' : unexplained} The original file is available below.
