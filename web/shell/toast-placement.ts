@@ -30,7 +30,8 @@ export function toastPlacement(isAnchoredToNavigation: boolean): ToastPlacement 
     bottom(height) {
       if (!reference) return 20
       if (strip) return Math.max(0, innerHeight - reference.bottom + (reference.height - height) / 2)
-      return Math.max(MARGIN, anchor ? innerHeight - reference.top + 10 : innerHeight - reference.bottom + 20)
+      const aboveAnchor = anchor ? innerHeight - reference.top + 10 : innerHeight - reference.bottom + 20
+      return Math.max(MARGIN, aboveAnchor, aboveBars(reference))
     },
   }
 }
@@ -40,6 +41,13 @@ export function toastCenter(width: number, reference?: DOMRect): number {
   const center = reference ? reference.left + reference.width / 2 : window.innerWidth / 2
   const minCenter = MARGIN + width / 2
   return Math.max(minCenter, Math.min(center, window.innerWidth - minCenter))
+}
+
+/** Returns how far from the bottom the message is above all bars there, such as "Sending in 5 s". */
+function aboveBars({ left, right }: DOMRect): number {
+  const bars = [...document.querySelectorAll('.floating-bar')].map((bar) => bar.getBoundingClientRect())
+  const covering = bars.filter((bar) => bar.left < right && bar.right > left)
+  return Math.max(0, ...covering.map(({ top }) => window.innerHeight - top + 10))
 }
 
 function findVisible(selector: string): Element | undefined {
