@@ -99,6 +99,21 @@ test('what is typed after Tab stays in the message', async ({ page }) => {
   await expect(delivery).toHaveValue('later')
 })
 
+test('the next quick reply can be typed immediately after one was sent', async ({ page }) => {
+  await page.locator('.message-row').first().click()
+  const field = page.getByLabel(/^Quick reply to/)
+  for (const text of ['Yes', 'At nine']) {
+    await field.click()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Control+Enter')
+    await expect(field).toHaveValue('')
+    await expect(field).toBeEnabled()
+  }
+  await expect(field).toBeFocused()
+  await page.keyboard.type('With cake')
+  await expect(field).toHaveValue('With cake')
+})
+
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {
   await button(page, 'Contacts').click()
   await button(page, 'Select contacts').click()

@@ -62,7 +62,14 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     return () => window.removeEventListener('resize', show)
   }, [isActive])
 
+  // After a reply was sent, Chromium keeps the focus in the field, but ignores what is typed until the caret is set.
+  useEffect(() => {
+    const { current } = field
+    if (!disabled && current && document.activeElement === current) current.selectionStart = current.value.length
+  }, [disabled])
+
   const write = (text: string) => {
+    setIsActive(true)
     setBody(text)
     writeQuickReplyDraft(replyKey, { scope, viewScope, message, body: text })
   }
