@@ -676,6 +676,7 @@ test('messages in a folder that somebody else shares are answered and forwarded 
   expect(writing.state.intent?.reply?.message.mailboxIds).toEqual({})
   workspace.commands.state.reply!({ mode: 'forward', message })
   await pass(0)
+  expect(workspace.notices.state.notice).toBe('Loading the attached files…')
   const { intent, chosenAccount } = writing.state
   expect(chosenAccount?.source).toBe(ownAccount)
   expect(intent?.files).toMatchObject([{ name: 'plan.pdf', size: 5 }])

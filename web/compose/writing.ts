@@ -189,7 +189,7 @@ export class Writing extends Store<WritingState> {
       const chosen = await writableAccount(owner.source)
       const ownerIntent = await intentIn(owner.source, owner.id)
       const chosenIntent =
-        chosen.source === owner.source ? ownerIntent : await forOtherAccount(ownerIntent, owner.source)
+        chosen.source === owner.source ? ownerIntent : await forOtherAccount(ownerIntent, owner.source, this.workspace)
       // Senders can be created only while their account is shown by itself.
       const options = { ...chosen.options, identityCreationEnabled: false }
       isOpen = await this.#open(chosenIntent, { source: chosen.source, options })
@@ -225,11 +225,16 @@ export class Writing extends Store<WritingState> {
  * Prepares a reply for another account. There, the ids of the folders belong to others, and a draft can't refer to the
  * files, so those of a forwarded message are loaded.
  */
-async function forOtherAccount(intent: ComposeIntent, source: LiveSource): Promise<ComposeIntent> {
+async function forOtherAccount(
+  intent: ComposeIntent,
+  source: LiveSource,
+  { notices }: Workspace,
+): Promise<ComposeIntent> {
   const { reply } = intent
   if (!reply) return intent
   const message = { ...reply.message, mailboxIds: {} }
   if (reply.mode !== 'forward') return { ...intent, reply: { ...reply, message } }
+  if (message.forwardAttachments.length) notices.notify('Loading the attached files…')
   const files: File[] = []
   for (const { partId, name, type } of message.forwardAttachments) {
     const { blob } = await source.attachment!(message.id, partId)
