@@ -14,10 +14,18 @@ export async function withArchive<T>(
   messages: MailMessage[],
   work: () => Promise<T>,
 ): Promise<T> {
-  const withoutArchive = kind === 'archive' ? messages.filter((message) => needsArchive(core, message)) : []
-  if (withoutArchive.length === 0) return work()
+  if (kind !== 'archive' || !messages.some((message) => needsArchive(core, message))) return work()
+  // On slow connections, people archive the next message before the folder exists.
+  const creation = core.archiveCreation.catch(() => {}).then(() => createArchives(core, messages))
+  core.archiveCreation = creation
+  await creation
+  return work()
+}
+
+async function createArchives(core: StoreCore, messages: MailMessage[]): Promise<void> {
+  const withoutArchive = messages.filter((message) => needsArchive(core, message))
+  if (withoutArchive.length === 0) return
   for (const originKey of new Set(withoutArchive.map(({ origin }) => origin?.key)))
     await core.source.manageMailbox?.({ kind: 'create', name: 'Archive', parentId: null, role: 'archive', originKey })
   await refreshMailboxes(core)
-  return work()
 }

@@ -68,8 +68,10 @@ export class StoreCore extends Store<MailState> {
   pendingSelection: PendingSelection | null = null
   /** Incremented whenever the user selects a message. An automatic selection that was pending is then dropped. */
   selectionCount = 0
-  /** Incremented with each request for the folders, so that only the latest response is used. */
+  /** Incremented with each request for the folders. */
   folderRequests = 0
+  /** The request whose response is shown. Responses to earlier ones are outdated. */
+  shownFolderRequest = 0
   /** The rows next to the selected one, kept for when it leaves the list. */
   neighbors?: { of: string; before?: string; after?: string }
   /** The direction in which the user goes through the messages. Undefined after selecting one directly. */
@@ -81,6 +83,8 @@ export class StoreCore extends Store<MailState> {
   abortBodyLoad = () => {}
   /** The last folder that was to be created, if its response never arrived. */
   unconfirmedFolder = ''
+  /** Settles when the archive folders that are being created exist. */
+  archiveCreation: Promise<void> = Promise.resolve()
   /** Checks for new mail immediately. Set while the store polls. */
   checkMail = () => {}
   /** Set by the reader and the shell. */

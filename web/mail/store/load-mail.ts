@@ -45,11 +45,13 @@ export async function refreshMailboxes(core: StoreCore): Promise<void> {
   const { source } = core
   const request = ++core.folderRequests
   const folders = await source.mailboxes().catch(() => null)
-  if (folders && source === core.source && request === core.folderRequests) setFolders(core, folders)
+  if (!folders || source !== core.source || request < core.shownFolderRequest) return
+  core.shownFolderRequest = request
+  setFolders(core, folders)
 }
 
 function loadFolders(core: StoreCore): () => void {
-  core.folderRequests++
+  core.shownFolderRequest = ++core.folderRequests
   core.set({ foldersLoaded: false, folderError: '' })
   const load = async (signal: AbortSignal) => {
     try {

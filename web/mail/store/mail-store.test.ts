@@ -579,6 +579,27 @@ test('archiving creates a missing archive folder, and Shift selects a range of m
   expect(mail().mailboxes.map(({ role }) => role)).toContain('archive')
 })
 
+test('other messages can be archived and read while the archive folder is being created', async () => {
+  const server = new TestServer(4, true)
+  server.folders = server.folders.filter(({ role }) => role !== 'archive')
+  const { mail, ids, notices } = await openMailbox(server)
+  const slow = Promise.withResolvers<void>()
+  const changes: Promise<void>[] = []
+  server.beforeResponse.mailboxes = () => {
+    server.beforeResponse.mailboxes = () => slow.promise
+    changes.push(mail().setFlag('$seen', true, 'm4'))
+    return flushPromises()
+  }
+  changes.push(mail().moveToRole('archive', 'm1'), mail().moveToRole('archive', 'm2'))
+  await flushPromises()
+  await flushPromises()
+  slow.resolve()
+  await Promise.all(changes)
+  expect(notices.state.error).toBeFalsy()
+  expect(ids()).toEqual(['m3', 'm4'])
+  expect(server.requests.filter((name) => name === 'manageMailbox')).toHaveLength(1)
+})
+
 test('undo restores the last loaded row, and closes the message if its current folder is open', async () => {
   const server = new TestServer(60)
   const { mail, ids, loadAll, undo } = await openMailbox(server)
