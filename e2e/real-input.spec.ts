@@ -102,16 +102,16 @@ test('what is typed after Tab stays in the message', async ({ page }) => {
 test('the next quick reply can be typed immediately after one was sent', async ({ page }) => {
   await page.locator('.message-row').first().click()
   const field = page.getByLabel(/^Quick reply to/)
-  for (const text of ['Yes', 'At nine']) {
-    await field.click()
+  await field.click()
+  // The composer loads with the first reply, which takes longer.
+  for (const text of ['Yes', 'At nine', 'With cake']) {
     await page.keyboard.type(text)
+    await expect(field).toHaveValue(text)
     await page.keyboard.press('Control+Enter')
     await expect(field).toHaveValue('')
-    await expect(field).toBeEnabled()
+    await expect(field).toBeEditable()
+    await expect(field).toBeFocused()
   }
-  await expect(field).toBeFocused()
-  await page.keyboard.type('With cake')
-  await expect(field).toHaveValue('With cake')
 })
 
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {

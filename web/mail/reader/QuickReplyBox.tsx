@@ -62,14 +62,13 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     return () => window.removeEventListener('resize', show)
   }, [isActive])
 
-  // After a reply was sent, Chromium keeps the focus in the field, but ignores what is typed until the caret is set.
+  // After a reply was sent, Chromium ignores what is typed until the caret is set.
   useEffect(() => {
     const { current } = field
     if (!disabled && current && document.activeElement === current) current.selectionStart = current.value.length
   }, [disabled])
 
   const write = (text: string) => {
-    setIsActive(true)
     setBody(text)
     writeQuickReplyDraft(replyKey, { scope, viewScope, message, body: text })
   }
@@ -105,10 +104,9 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
         rows={open ? 4 : 1}
         maxLength={100_000}
         value={body}
-        disabled={disabled}
+        // Not disabled, since it would lose the focus. Then the next words would be shortcuts.
+        readOnly={disabled}
         onFocus={() => setIsActive(true)}
-        // The field may still have the focus from before it was disabled.
-        onClick={() => setIsActive(true)}
         onChange={(event) => write(event.target.value)}
         onPaste={pasteRaisedDigits}
         onKeyDown={keyDown}
