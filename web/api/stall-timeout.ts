@@ -1,3 +1,6 @@
+/** In bytes. Smaller responses arrive in time on any connection. */
+const SMALL_RESPONSE = 65_536
+
 /** Aborts a request when no data has arrived for a while. So slow connections have enough time. */
 export class StallTimeout {
   readonly #controller = new AbortController()
@@ -13,10 +16,12 @@ export class StallTimeout {
     return this.#controller.signal
   }
 
-  /** Returns the response with a body that restarts the timeout whenever a part of it arrives. */
+  /** Returns a large response with a body that restarts the timeout whenever a part of it arrives. */
   watch(response: Response): Response {
+    const length = response.headers.get('content-length')
+    const isSmall = length !== null && Number(length) < SMALL_RESPONSE
     // The body of a prefetched response is already being read.
-    if (!response.body || response.bodyUsed) return response
+    if (isSmall || !response.body || response.bodyUsed) return response
     const watched = new TransformStream<Uint8Array<ArrayBuffer>, Uint8Array<ArrayBuffer>>({
       transform: (chunk, controller) => {
         this.#restart()
