@@ -535,6 +535,20 @@ test('after sending, people see that it worked, not an earlier error', async () 
   expect(notices.state).toMatchObject({ error: '', notice: 'Submitted to your mail server.' })
 })
 
+test('people can still undo what they did during the countdown', async () => {
+  const { composer, mail } = await openComposer()
+  const { notices } = composer.writing.workspace
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 5)
+  send(composer)
+  await pass(3000)
+  notices.offerUndo({ text: 'Archived.', run: async () => {} })
+  await pass(5000)
+  writeUndoSendSeconds(SCOPE, 0)
+  expect(mail.sendDraft).toHaveBeenCalledOnce()
+  expect(notices.state.undo?.text).toBe('Archived.')
+})
+
 test('people who look away during the countdown learn that the server has canceled the message', async () => {
   const warning = 'The server canceled this submission.'
   const { composer } = await openComposer({}, { sendDraft: async () => ({ status: 'canceled', warning }) })

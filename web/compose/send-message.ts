@@ -176,6 +176,7 @@ async function submit(
   // Set before the request is sent, so that the draft knows that it may have been sent, whatever happens to this page.
   composer.changeDraft({ submissionPending: true }, { status: 'Submitting to your mail server...' })
   const attempt = new UnconfirmedWrite<SendRequest, SendStatus>(hasErrorCode(REJECTION_CODES))
+  const { isHidden } = composer.writing.state
   let outcome: SendStatus
   try {
     outcome = await composer.whileOpen(attempt.send(request, sendDraft))
@@ -187,7 +188,7 @@ async function submit(
     void checkUntilConfirmed(composer)
     return
   }
-  showOutcome(composer, outcome)
+  showOutcome(composer, outcome, isHidden)
 }
 
 /** Checks the status when the connection is back, so that the user doesn't have to. */
@@ -214,7 +215,7 @@ async function checkStatus(
   }
 }
 
-function showOutcome(composer: Composer, outcome: SendStatus): void {
+function showOutcome(composer: Composer, outcome: SendStatus, wasHidden = false): void {
   const { record } = composer.state
   if (outcome.status === 'not-started') {
     const error = 'The server has no send attempt for this draft. Review it, then press Send when ready.'
@@ -237,7 +238,8 @@ function showOutcome(composer: Composer, outcome: SendStatus): void {
     const text = warning ?? confirmation(outcome)
     if (refused.length) composer.warn(`${text} It does not reach ${describeRefusedRecipients(refused)}.`)
     else if (warning) composer.warn(warning)
-    else composer.notify(text)
+    // During the countdown, people may have archived a message by mistake.
+    else if (!wasHidden || !composer.writing.workspace.notices.state.undo) composer.notify(text)
   }
 }
 
