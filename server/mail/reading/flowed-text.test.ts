@@ -15,13 +15,23 @@ test.each([
   ],
   ['text/plain', wrapped],
 ])('joins the lines of a paragraph in %s', async (type, expected) => {
+  expect(await join(wrapped, type)).toBe(expected)
+})
+
+test('joins a paragraph with very many lines without delaying other requests', async () => {
+  const start = performance.now()
+  expect(await join('a \n'.repeat(200_000), 'text/plain; format=flowed; delsp=yes')).toHaveLength(200_001)
+  expect(performance.now() - start).toBeLessThan(2000)
+})
+
+async function join(text: string, type: string): Promise<string> {
   const parts = [{ partId: '1' }]
   const message = {
     textBody: parts,
     htmlBody: parts,
-    bodyValues: { 1: { value: wrapped } },
+    bodyValues: { 1: { value: text } },
   } as unknown as StoredMessage
   const headers = { textBody: [{ partId: '1', 'header:Content-Type': ` ${type}` }] }
   const { bodyValues } = await joinFlowedLines(message, async () => headers)
-  expect(bodyValues[1]!.value).toBe(expected)
-})
+  return bodyValues![1]!.value
+}

@@ -41,10 +41,10 @@ function joinLines(text: string, deletesSpaces: boolean): string {
     const isQuoted = line.startsWith('>')
     // Lines that begin with a space, ">" or "From " have an additional space.
     const content = line.replace(/^ /, '')
-    if (isContinued && !isQuoted && content && content !== SIGNATURE_LINE) lines.push(lines.pop() + content)
-    else lines.push(content)
+    const isJoined = isContinued && !isQuoted && content && content !== SIGNATURE_LINE
     isContinued = !isQuoted && content.endsWith(' ') && content !== SIGNATURE_LINE
-    if (isContinued && deletesSpaces) lines.push(lines.pop()!.slice(0, -1))
+    const added = isContinued && deletesSpaces ? content.slice(0, -1) : content
+    lines.push(isJoined ? lines.pop() + added : added)
   }
   return lines.join('\n')
 }
