@@ -665,6 +665,21 @@ test('a message that another mailbox sends after "Undo" is not reported at the n
   expect(unfinishedMessage.read(SCOPE)).toBeNull()
 })
 
+test('a message is remembered while it is being sent, even if the one before was sent a moment ago', async () => {
+  for (const undoSeconds of [0, 30]) {
+    const { composer } = await openComposer()
+    composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+    writeUndoSendSeconds(SCOPE, undoSeconds)
+    send(composer)
+    await pass(1000)
+  }
+  writeUndoSendSeconds(SCOPE, 0)
+  await pass(15_000)
+  expect(unfinishedMessage.read(SCOPE)).not.toBeNull()
+  await pass(15_000)
+  expect(unfinishedMessage.read(SCOPE)).toBeNull()
+})
+
 test('messages in a folder that somebody else shares are answered and forwarded from the own account', async () => {
   const ownAccount = { draftScope: SCOPE, writingOptions: async () => writingOptions } as LiveSource
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'plan.pdf', type: 'application/pdf', size: 5 }

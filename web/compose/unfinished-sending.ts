@@ -54,9 +54,9 @@ export function rememberWhileSending(composer: Composer): void {
   )
 }
 
-/** Keeps the next message, which may already be on its way. */
-function forget(scope: DraftScope, { pageId }: UnfinishedMessage): void {
-  if (unfinishedMessage.read(scope)?.pageId === pageId) unfinishedMessage.write(scope, null)
+/** Keeps the next message, which may already be on its way, also from the same page. */
+function forget(scope: DraftScope, message: UnfinishedMessage): void {
+  if (JSON.stringify(unfinishedMessage.read(scope)) === JSON.stringify(message)) unfinishedMessage.write(scope, null)
 }
 
 /** Tells the user if the message that an earlier page was sending is still a draft. */
