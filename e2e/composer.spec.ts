@@ -450,6 +450,17 @@ test('asks about a missing subject, then a missing attachment, and keeps the dra
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })
 
+test('the user can go on typing after undoing to send a reply', async ({ page, server, composer }) => {
+  await server.deliver(MIRA, `From: ${JONAS}\r\nTo: ${MIRA}\r\nSubject: Ladder\r\n\r\nLong or short?\r\n`)
+  await page.reload()
+  await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
+  await page.getByRole('button', { name: 'Reply', exact: true }).click()
+  await composer.getByLabel('Undo send').selectOption('30 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await page.getByRole('button', { name: 'Undo send' }).click()
+  await expect(composer.getByLabel('Message body')).toBeFocused()
+})
+
 test('the page can be used while sending can be undone, and the message is sent before the next one or a sign-out', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {

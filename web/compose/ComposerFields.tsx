@@ -27,12 +27,12 @@ export function ComposerFields() {
   const [replyTo, setReplyTo] = useState<'shown' | 'opened' | null>(draft.replyTo ? 'shown' : null)
   const hasReplyTo = replyTo !== null || draft.replyTo !== ''
 
-  // Focus the first empty field when the dialog opens. In a reply, the caret is placed in the body.
+  // Focus the first empty field when the dialog opens. A reply starts in the body, also after sending it was undone.
   useEffect(() => {
     const { to, subject } = composer.state.record!.draft
-    if (composer.intent.reply) return
-    if (!to) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
-    else if (!subject) composer.focus('subject')
+    const isReply = composer.intent.reply !== undefined
+    if (!to && !isReply) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
+    else if (!subject && !isReply) composer.focus('subject')
     else composer.caret ??= 0
   }, [composer])
 
