@@ -19,8 +19,11 @@ const MAX_EVIDENCE = 200
 /** Bytes that are hashed before other requests get their turn. */
 const HASH_CHUNK_SIZE = 1_048_576
 
-/** From this number of files on, the whole message is read: mail servers read all of it for each single file. */
-const MANY_FILES = 5
+/**
+ * From this number of files on, the whole message is read: mail servers read all of it for each single file. With fewer
+ * files, that isn't faster and only needs more memory.
+ */
+const MANY_FILES = 20
 
 /** Facts about the content of a file. */
 interface FileEvidence {
