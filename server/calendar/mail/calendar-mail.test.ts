@@ -5,6 +5,7 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { findAccessibleAccounts } from '../../jmap/accessible-accounts.ts'
+import { CALENDAR_PARSE } from '../../jmap/capabilities.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
@@ -93,6 +94,14 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(newer)).items).toMatchObject([
       { match: { canRespond: false, isCurrent: false }, reason: expect.stringContaining('differ') },
     ])
+  })
+
+  test('reports a mail server that can not read calendar files', async () => {
+    const capabilities = connection.session.capabilities.filter((name) => name !== CALENDAR_PARSE)
+    const limited = withChanges(connection, { session: { ...connection.session, capabilities } })
+    const options = { messageId: receive('REQUEST', vevent('any')), partId: '', calendarAccountId: accountId }
+    const result = calendarMailPreview(limited, accountId, options)
+    await expect(result).rejects.toMatchObject({ code: 'CALENDAR_PARSE_UNAVAILABLE' })
   })
 
   test('shows an invitation in a folder of somebody who shares no calendar', async () => {

@@ -58,10 +58,17 @@ export async function mailedEntries(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
+  const isImap = mail.connection.server.kind === 'imap'
+  if (!isImap && !mail.supports(CALENDAR_PARSE))
+    throw new Failure(
+      422,
+      'CALENDAR_PARSE_UNAVAILABLE',
+      'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
+    )
   const uniqueParts = [...new Map(parts.map((part) => [part.blobId, part])).values()]
-  const entryLists = mail.supports(CALENDAR_PARSE)
-    ? await parseOnServer(mail, uniqueParts, await shortTexts, signal)
-    : await Promise.all(uniqueParts.map((part) => parseHere(mail, part, signal)))
+  const entryLists = isImap
+    ? await Promise.all(uniqueParts.map((part) => parseHere(mail, part, signal)))
+    : await parseOnServer(mail, uniqueParts, await shortTexts, signal)
   const entries = await withoutDuplicates(entryLists.flat())
   if (entries.length > MAX_ENTRIES)
     throw new Failure(
