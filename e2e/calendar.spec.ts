@@ -100,6 +100,11 @@ test('a date is typed over another one, even if the new month lacks the old day'
   await expect(page.locator('.calendar-header > h1')).toContainText('Feb 16')
   await date.blur()
   await expect(date).toHaveValue('2027-02-16')
+  // Scrolling to another day doesn't take the focus from the field.
+  await typeOver(date, '2026-12-30', '02152027')
+  await page.locator('.calendar-day-page:not([inert])').hover()
+  await page.mouse.wheel(900, 0)
+  await expect(date).toHaveValue('2027-02-16')
 
   await page.getByRole('button', { name: 'New event' }).click()
   const start = page.getByLabel('Event starts')

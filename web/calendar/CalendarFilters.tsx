@@ -130,15 +130,17 @@ function CalendarDate({ value, onChange }: { value: string; onChange(date: strin
       aria-label="Calendar date"
       min="0001-01-01"
       max="9998-12-31"
-      // Keep the typed year while somebody types, since two more digits may follow.
-      value={typed || value}
+      // Keep the typed year while somebody types, since two more digits may follow. Scrolling also changes the date.
+      value={withCentury(typed) === value ? typed : value}
       onBlurCapture={() => setTyped('')}
       onChange={({ target }) => {
         if (!target.validity.valid) return
         // Firefox reports a year of two digits only when the field loses the focus.
         if (target.matches(':focus')) setTyped(target.value)
-        onChange(target.value.replace(/^00(?=[1-9])/, '20'))
+        onChange(withCentury(target.value))
       }}
     />
   )
 }
+
+const withCentury = (date: string) => date.replace(/^00(?=[1-9])/, '20')
