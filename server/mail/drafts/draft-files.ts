@@ -34,6 +34,11 @@ interface FileEvidence {
   inlineSafe: boolean
 }
 
+interface MessagePart extends DraftFile {
+  sourceId: string
+  partId: string
+}
+
 /** A file that was uploaded with this sign-in, which may therefore attach it to drafts. */
 interface UploadGrant extends DraftFile, FileEvidence {
   accountId: string
@@ -102,13 +107,16 @@ export class DraftFiles {
         'ATTACHMENTS_TOO_LARGE',
         "The attachments exceed this account's total limit. Remove a file before saving.",
       )
-    const sources = new Map<string, Promise<MailFilePart[]>>()
+    const attachments = files.map((file, index) => {
+      const { uploadId, sourceId = '', partId = '' } = (values as DraftAttachment[])[index]!
+      return { file, uploadId, part: { ...file, sourceId, partId } }
+    })
+    await this.#checkParts(attachments.flatMap(({ uploadId, part }) => (isId(uploadId) ? [] : part)))
     return Promise.all(
-      files.map(async (file, index) => {
-        const { uploadId, sourceId, partId } = (values as DraftAttachment[])[index]!
+      attachments.map(async ({ file, uploadId, part }) => {
         const { size, contentDigest, inlineSafe } = isId(uploadId)
           ? this.#evidenceOfUpload(uploadId, file)
-          : await this.#evidenceOfPart({ ...file, sourceId, partId }, sources)
+          : await this.evidence(part)
         if (file.cid && !inlineSafe)
           throw invalidImage(
             'The image bytes do not match a supported raster format. Attach the file normally instead.',
@@ -119,7 +127,7 @@ export class DraftFiles {
   }
 
   /** Reads many files of a message at once, so that `evidence` doesn't have to read each of them. */
-  async readMany(sourceId: string, files: (DraftFile & { partId: string })[]): Promise<void> {
+  async readMany(sourceId: string, files: Omit<MessagePart, 'sourceId'>[]): Promise<void> {
     const cache = knownEvidence(this.#mail.connection.session)
     const unread = files.filter((file) => !cache.get(this.#keyOf(file)))
     if (unread.length < MANY_FILES) return
@@ -136,7 +144,7 @@ export class DraftFiles {
   }
 
   /** Returns facts about the content of a message part. It is read only once per sign-in. */
-  async evidence(file: DraftFile & { sourceId: string; partId: string }): Promise<FileEvidence> {
+  async evidence(file: MessagePart): Promise<FileEvidence> {
     const { size, type, sourceId, partId } = file
     const cache = knownEvidence(this.#mail.connection.session)
     const key = this.#keyOf(file)
@@ -168,17 +176,19 @@ export class DraftFiles {
     return grant
   }
 
-  async #evidenceOfPart(
-    file: DraftFile & { sourceId?: unknown; partId?: unknown },
-    sources: Map<string, Promise<MailFilePart[]>>,
-  ): Promise<FileEvidence> {
-    const { sourceId, partId } = file
-    if (!isId(sourceId) || !isId(partId)) throw attachmentUnavailable()
-    const request = sources.get(sourceId) ?? this.#readFiles(sourceId)
-    sources.set(sourceId, request)
-    const parts = await request
-    if (!parts.some((part) => part.partId === partId && isSameFile(file, part))) throw attachmentUnavailable()
-    return this.evidence({ ...file, sourceId, partId })
+  /** Throws unless the files are parts of their messages. */
+  async #checkParts(files: MessagePart[]): Promise<void> {
+    if (!files.every(({ sourceId, partId }) => isId(sourceId) && isId(partId))) throw attachmentUnavailable()
+    const filesOfMessages = Map.groupBy(files, ({ sourceId }) => sourceId)
+    await Promise.all(
+      Array.from(filesOfMessages, async ([sourceId, files]) => {
+        const parts = await this.#readFiles(sourceId)
+        const isPart = (file: MessagePart) =>
+          parts.some((part) => part.partId === file.partId && isSameFile(file, part))
+        if (!files.every(isPart)) throw attachmentUnavailable()
+        await this.readMany(sourceId, files)
+      }),
+    )
   }
 
   /**

@@ -431,9 +431,12 @@ describe('attachments of drafts', () => {
     const uploads = Array.from({ length: 30 }, (_, index) => upload(`${index}.png`, 'image/png', bytes(`PNG ${index}`)))
     const { id, draftId, attachments } = await save(newDraft({ attachments: await Promise.all(uploads) }))
     const before = mail.seen.length
+    const countDownloads = () => mail.seen.slice(before).filter(({ at }) => at === 'download').length
     const next = await save(newDraft({ id, draftId, attachments }))
-    expect(next.attachments).toHaveLength(30)
-    expect(mail.seen.slice(before).filter(({ at }) => at === 'download')).toHaveLength(1)
+    expect(countDownloads()).toBe(1)
+    const forwarded = await save(newDraft({ attachments: next.attachments }))
+    expect(forwarded.attachments).toHaveLength(30)
+    expect(countDownloads()).toBe(2)
   })
 
   test('have to be attached again if the mail server has deleted the uploads', async () => {
