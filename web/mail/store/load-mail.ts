@@ -13,11 +13,11 @@ export function restoreSelection(core: StoreCore): void {
     () => [core.source, account.state.reloadCount],
     (source, reloads) => {
       if (source === lastState.source && reloads === lastState.reloadCount) return
-      // An open draft is not selected again after a reload, because saving may have replaced it.
-      const keepsSelection = source !== lastState.source || !core.state.opened?.isDraft
+      // Saving an open draft may have replaced it.
+      const isReplaceable = source === lastState.source && core.state.opened?.isDraft
       lastState = account.state
-      if (keepsSelection && core.list.state.position)
-        core.pendingSelection ??= { view: viewKey(core.state), id: core.state.selected }
+      if (core.list.state.position)
+        core.pendingSelection ??= { view: viewKey(core.state), id: core.state.selected, isReplaceable }
       core.set({ foldersLoaded: false })
     },
   )
@@ -102,7 +102,8 @@ function openList(core: StoreCore): () => void {
 
 /** Selects the message that was selected before, or the first row. The first row is only selected, not opened. */
 function initialSelection({ pendingSelection, state, rows }: StoreCore): Partial<MailState> {
-  if (pendingSelection?.view === viewKey(state))
+  const isReplaced = pendingSelection?.isReplaceable && !rows.some(({ id }) => id === pendingSelection.id)
+  if (pendingSelection?.view === viewKey(state) && !isReplaced)
     return { selected: pendingSelection.id, mailOpen: state.mailOpen && pendingSelection.id !== null }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }

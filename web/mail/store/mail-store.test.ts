@@ -955,6 +955,23 @@ test('several stars set quickly are shown immediately, and one that fails is rem
   expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
+test('closing the composer keeps its draft selected, or selects the newest draft if it was replaced or sent', async () => {
+  const server = new TestServer(3)
+  server.messages = server.messages.map((one) => ({ ...one, isDraft: true }))
+  const { workspace, mail } = await openMailbox(server)
+  const edit = async (id: string, change = () => {}) => {
+    mail().select(id)
+    await flushPromises()
+    workspace.navigation.set({ isComposing: true })
+    change()
+    workspace.navigation.set({ isComposing: false })
+    await flushPromises()
+    return mail().selected
+  }
+  expect(await edit('m3')).toBe('m3')
+  expect(await edit('m2', () => server.remove('m2'))).toBe('m1')
+})
+
 test('after signing in again, the same message is open', async () => {
   const server = new TestServer(5)
   const { workspace, mail } = await openMailbox(server)
