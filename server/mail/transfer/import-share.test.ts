@@ -14,8 +14,13 @@ test('after an import has reached the upload limit, it leaves a part of it to th
 
   const HOUR = 3_600_000
   expect(await upload(60_000, 60)).toBe('uploaded')
-  await expect(upload(60_000, 11)).rejects.toMatchObject({ code: 'FILE_UPLOAD_LIMIT', retryAfter: 3600 })
+  await expect(upload(60_000, 11)).rejects.toMatchObject({ code: 'FILE_UPLOAD_LIMIT', retryAfter: 3480 })
   for (let count = 0; count < 7; count++) expect(await upload(60_000 + 5 * HOUR, 1)).toBe('uploaded')
-  await expect(upload(61_000 + 5 * HOUR, 1)).rejects.toMatchObject({ retryAfter: 3599 })
+  await expect(upload(61_000 + 5 * HOUR, 1)).rejects.toMatchObject({ retryAfter: 3479 })
   expect(await upload(60_000 + 6 * HOUR, 90)).toBe('uploaded')
+
+  // The operator has raised the limit.
+  await expect(upload(60_000 + 6.9 * HOUR, 20)).rejects.toMatchObject({ retryAfter: 240 })
+  expect(await upload(300_000 + 6.9 * HOUR, 20)).toBe('uploaded')
+  for (let count = 0; count < 7; count++) expect(await upload(60_000 + 7 * HOUR, 90)).toBe('uploaded')
 })
