@@ -461,6 +461,16 @@ test('the user can go on typing after undoing to send a reply', async ({ page, s
   await expect(composer.getByLabel('Message body')).toBeFocused()
 })
 
+test('editing a message that is being sent undoes that', async ({ page, server, composer }) => {
+  await writeMessage(page, composer)
+  await composer.getByLabel('Undo send').selectOption('30 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await page.getByTitle('Drafts').click()
+  await page.getByRole('button', { name: 'Edit draft' }).click()
+  await expect(composer.getByText('Sending undone. Your message is still a saved draft.')).toBeVisible()
+  expect(server.sentCount()).toBe(0)
+})
+
 test('the page can be used while sending can be undone, and the message is sent before the next one or a sign-out', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {

@@ -112,8 +112,6 @@ export class Composer extends Store<ComposerState> {
   #generation = 0
   /** Aborted when the composer closes or opens another message. */
   signal = AbortSignal.abort()
-  /** Aborted to undo sending or, with `SEND_NOW` as the reason, to send without waiting. */
-  undoPeriod = new AbortController()
   /** Cancels the wait for a mail server that accepts no more files for now. */
   uploadWait?: AbortController
   /** The editor of the formatted body, while it is mounted. */

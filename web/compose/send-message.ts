@@ -97,12 +97,12 @@ function hasOldDate({ draft, savedAt = 0 }: InTabDraft): boolean {
 
 /** Undoes sending during the countdown. */
 export function undoSend(composer: Composer): void {
-  composer.undoPeriod.abort()
+  composer.writing.undoPeriod.abort()
 }
 
 /** Sends the message without waiting for the countdown. Returns whether it was sent. */
 export async function sendNow(composer: Composer): Promise<boolean> {
-  composer.undoPeriod.abort(SEND_NOW)
+  composer.writing.undoPeriod.abort(SEND_NOW)
   await composer.until(({ sending }) => !sending)
   return !composer.state.open
 }
@@ -148,8 +148,8 @@ async function waitForUndo(composer: Composer, sendAt: string | undefined): Prom
   const { isSuspended } = composer.writing.workspace.environment
   const seconds = sendAt || isSuspended() ? 0 : readUndoSendSeconds(composer.scope)
   if (!seconds) return true
-  composer.undoPeriod = new AbortController()
-  const { signal } = composer.undoPeriod
+  composer.writing.undoPeriod = new AbortController()
+  const { signal } = composer.writing.undoPeriod
   composer.setHidden(true)
   // In a background tab, browsers may call the timers of single seconds many seconds late, Safari even minutes.
   const end = performance.now() + seconds * 1000

@@ -48,6 +48,8 @@ const COMPOSER = 'composer'
 /** What the user is writing, and in which account. */
 export class Writing extends Store<WritingState> {
   readonly workspace: Workspace
+  /** Aborted to undo sending or, with `SEND_NOW` as the reason, to send without waiting. */
+  undoPeriod = new AbortController()
 
   constructor(workspace: Workspace) {
     super({ intent: null, otherSenders: [], isHidden: false }, workspace.account)
@@ -200,6 +202,12 @@ export class Writing extends Store<WritingState> {
 
   /** Returns false if the previous message could not be sent, and is shown instead. */
   async #open(intent: ComposeIntent, chosenAccount?: WritingState['chosenAccount']): Promise<boolean> {
+    const source = chosenAccount?.source ?? this.#liveSource
+    if (this.state.isHidden && intent.draftId && source && isOpenIn(source, intent.draftId)) {
+      // The user wants to change the message that is being sent.
+      this.undoPeriod.abort()
+      return true
+    }
     if (this.state.isHidden && !(await finishPendingWork())) return false
     if (!this.isRunning) return false
     this.set({ intent, chosenAccount })
