@@ -429,3 +429,10 @@ test.describe('with a session directory', () => {
     await expect(page.getByLabel('Group members').getByText('Samira Haddad')).toHaveCount(1)
   })
 })
+
+test('people see that a dialog could not be loaded', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts' }).click()
+  await page.route('**/assets/DuplicatesDialog*', (route) => route.abort())
+  await page.getByRole('button', { name: 'Find duplicates' }).click()
+  await expect(page.getByText('This part of Tavro could not be loaded.')).toBeInViewport({ ratio: 1 })
+})
