@@ -55,8 +55,8 @@ export interface MailState extends ScreenState {
 interface PendingSelection {
   view: string
   id: string | null
-  /** If the message isn't listed, the first row is selected instead. */
-  isReplaceable?: boolean
+  /** Set if the message is a draft. If it is no longer listed, its conversation is selected or else the first row. */
+  draft?: MailMessage
 }
 
 /** The state of the mail section. The modules beside this one add its effects and commands. */

@@ -13,11 +13,11 @@ export function restoreSelection(core: StoreCore): void {
     () => [core.source, account.state.reloadCount],
     (source, reloads) => {
       if (source === lastState.source && reloads === lastState.reloadCount) return
-      // Saving an open draft may have replaced it.
-      const isReplaceable = source === lastState.source && core.state.opened?.isDraft
+      // An open draft may have been sent, or replaced when it was saved.
+      const draft = source === lastState.source && core.state.opened?.isDraft ? core.state.opened : undefined
       lastState = account.state
       if (core.list.state.position)
-        core.pendingSelection ??= { view: viewKey(core.state), id: core.state.selected, isReplaceable }
+        core.pendingSelection ??= { view: viewKey(core.state), id: core.state.selected, draft }
       core.set({ foldersLoaded: false })
     },
   )
@@ -102,9 +102,12 @@ function openList(core: StoreCore): () => void {
 
 /** Selects the message that was selected before, or the first row. The first row is only selected, not opened. */
 function initialSelection({ pendingSelection, state, rows }: StoreCore): Partial<MailState> {
-  const isReplaced = pendingSelection?.isReplaceable && !rows.some(({ id }) => id === pendingSelection.id)
-  if (pendingSelection?.view === viewKey(state) && !isReplaced)
-    return { selected: pendingSelection.id, mailOpen: state.mailOpen && pendingSelection.id !== null }
+  if (pendingSelection?.view === viewKey(state)) {
+    const { id, draft } = pendingSelection
+    const isGone = draft && !rows.some((row) => row.id === id)
+    const selected = isGone ? rows.find(({ threadId }) => threadId === draft.threadId)?.id : id
+    if (selected !== undefined) return { selected, mailOpen: state.mailOpen && selected !== null }
+  }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }
 }

@@ -955,7 +955,7 @@ test('several stars set quickly are shown immediately, and one that fails is rem
   expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
-test('closing the composer keeps its draft selected, or selects the newest draft if it was replaced or sent', async () => {
+test('closing the composer keeps its draft selected, or else its conversation or the newest draft', async () => {
   const server = new TestServer(3)
   server.messages = server.messages.map((one) => ({ ...one, isDraft: true }))
   const { workspace, mail } = await openMailbox(server)
@@ -970,6 +970,9 @@ test('closing the composer keeps its draft selected, or selects the newest draft
   }
   expect(await edit('m3')).toBe('m3')
   expect(await edit('m2', () => server.remove('m2'))).toBe('m1')
+  server.arrive(9, 't3')
+  server.arrive(10)
+  expect(await edit('m3', () => server.remove('m3'))).toBe('m9')
 })
 
 test('after signing in again, the same message is open', async () => {
