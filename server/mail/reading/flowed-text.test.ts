@@ -16,6 +16,7 @@ test.each([
   ['text/plain', wrapped],
 ])('joins the lines of a paragraph in %s', async (type, expected) => {
   expect(await join(wrapped, type)).toBe(expected)
+  expect(await join(wrapped, 'multipart/mixed', type)).toBe(expected)
 })
 
 test('joins a paragraph with very many lines without delaying other requests', async () => {
@@ -24,14 +25,15 @@ test('joins a paragraph with very many lines without delaying other requests', a
   expect(performance.now() - start).toBeLessThan(2000)
 })
 
-async function join(text: string, type: string): Promise<string> {
+async function join(text: string, type: string, partType?: string): Promise<string> {
   const parts = [{ partId: '1' }]
   const message = {
+    'header:Content-Type': ` ${type}`,
     textBody: parts,
     htmlBody: parts,
     bodyValues: { 1: { value: text } },
   } as unknown as StoredMessage
-  const headers = { textBody: [{ partId: '1', 'header:Content-Type': ` ${type}` }] }
+  const headers = { textBody: [{ partId: '1', 'header:Content-Type': partType }] }
   const { bodyValues } = await joinFlowedLines(message, async () => headers)
   return bodyValues![1]!.value
 }

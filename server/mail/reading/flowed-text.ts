@@ -1,7 +1,7 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { MailFilePart } from '../../../shared/mail/mail.ts'
 import { parseParameters } from '../../mime/parameters.ts'
-import type { StoredMessage } from './message-record.ts'
+import { CONTENT_TYPE, type StoredMessage } from './message-record.ts'
 import type { PartHeaders } from './restore-file-names.ts'
 
 /** A line that ends with a space before another line of the same paragraph. */
@@ -22,9 +22,12 @@ export async function joinFlowedLines(
     shownIds.has(partId) && CONTINUED_LINE.test(bodyValues?.[partId ?? '']?.value ?? '')
   if (!textBody?.some(mayBeFlowed)) return message
 
-  const headers: { textBody?: PartHeaders[] } = (await readHeaders().catch(() => undefined)) ?? {}
+  const messageType = message[CONTENT_TYPE] ?? ''
+  const headers: { textBody?: PartHeaders[] } = /^\s*multipart\//i.test(messageType)
+    ? ((await readHeaders().catch(() => undefined)) ?? {})
+    : { textBody: textBody.map(({ partId }) => ({ partId, [CONTENT_TYPE]: messageType })) }
   const joined = { ...bodyValues }
-  for (const { partId, 'header:Content-Type': type } of headers.textBody ?? []) {
+  for (const { partId, [CONTENT_TYPE]: type } of headers.textBody ?? []) {
     const text = bodyValues[partId ?? '']
     const { params } = parseParameters(type ?? '')
     if (!partId || !text || params.get('format')?.toLowerCase() !== 'flowed') continue

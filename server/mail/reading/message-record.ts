@@ -7,6 +7,7 @@ import { calendarParts } from './calendar-parts.ts'
 import { UNSUBSCRIBE_HEADERS, unsubscribeOptions } from './unsubscribe.ts'
 
 const [UNSUBSCRIBE_URLS, UNSUBSCRIBE_POST] = UNSUBSCRIBE_HEADERS
+export const CONTENT_TYPE = 'header:Content-Type'
 const MAX_NAME_LENGTH = 1000
 
 /** A message as the mail server returns it for the reader. */
@@ -15,6 +16,7 @@ export interface StoredMessage extends Omit<MessageRecord, 'calendarParts' | 'un
   [UNSUBSCRIBE_URLS]?: unknown
   [UNSUBSCRIBE_POST]?: unknown
   [AUTH_HEADER]?: unknown
+  [CONTENT_TYPE]?: string | null
 }
 
 /** The properties for a row in a list. */
@@ -78,6 +80,7 @@ export const MESSAGE_PROPERTIES = [
   'header:X-Tavro-Draft-Id:asText',
   ...UNSUBSCRIBE_HEADERS,
   AUTH_HEADER,
+  CONTENT_TYPE,
 ]
 
 /** Converts a message for the page. Headers that only the server reads are replaced with their meaning. */
@@ -87,6 +90,7 @@ export function messageRecord(message: StoredMessage, { authenticationServer }: 
     [UNSUBSCRIBE_URLS]: urls,
     [UNSUBSCRIBE_POST]: post,
     [AUTH_HEADER]: results,
+    [CONTENT_TYPE]: type,
     ...record
   } = message
   const calendar = calendarParts(message)
