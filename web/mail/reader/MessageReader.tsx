@@ -41,6 +41,9 @@ interface PaneState {
 }
 
 const RENDER_ERROR = 'Part of this message could not be displayed.'
+// Each time a draft is saved, another message replaces it.
+const DRAFT_GONE =
+  'This draft was changed, sent or deleted on another device. If it is still in the list, open it there to continue.'
 
 const CLOSED: PaneState = { header: { addresses: false, checks: false }, menu: null, organizing: null }
 
@@ -96,7 +99,9 @@ export function MessageReader() {
       />
       <div ref={scroller as RefObject<HTMLDivElement | null>} className={`${CLASS.readerScroll} scroller`}>
         <ConversationPanel />
-        {isGone && <Alert>This message was moved or deleted on another device.</Alert>}
+        {isGone && (
+          <Alert>{message?.isDraft ? DRAFT_GONE : 'This message was moved or deleted on another device.'}</Alert>
+        )}
         {message ? (
           <ErrorBoundary
             key={message.id}
