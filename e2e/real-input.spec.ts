@@ -436,7 +436,7 @@ test.describe('on a phone', () => {
     await page.locator('.message-row').first().click({ button: 'right' })
     await expect(page.getByRole('menuitem').first()).toBeFocused()
     await page.setViewportSize({ width: 390, height: 844 })
-    await page.getByRole('menuitem', { name: 'Star message' }).tap()
+    await page.getByRole('menuitem', { name: /^(Star message|Remove star)$/ }).tap()
     await expect(page.getByRole('menu')).toBeHidden()
   })
 
