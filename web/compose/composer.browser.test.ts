@@ -26,7 +26,7 @@ import { close, saveAsCopy } from './save-draft.ts'
 import { send, sendWithout, undoSend } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
-import { unfinishedMessage } from './unfinished-sending.ts'
+import { reportUnsent, unfinishedMessage } from './unfinished-sending.ts'
 import { type ComposeIntent, Writing } from './writing.ts'
 
 const SCOPE = draftScope('mail', 'mira', 'a')
@@ -663,6 +663,24 @@ test('a message that another mailbox sends after "Undo" is not reported at the n
   expect(unfinishedMessage.read(other)).toBeNull()
   await pass(10_000)
   expect(unfinishedMessage.read(SCOPE)).toBeNull()
+})
+
+test('the warning about an unsent message disappears when the user sends it', async () => {
+  const { composer } = await openComposer()
+  const { workspace } = composer.writing
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  unfinishedMessage.write(SCOPE, { ...unfinishedMessage.read(SCOPE), pageId: 'closed' })
+  undoSend(composer)
+  const source = { ...composer.source!, sendStatus: async () => ({ status: 'not-started' as const }) }
+  await reportUnsent(workspace, source, new AbortController().signal)
+  expect(workspace.notices.state.warnings).toHaveLength(1)
+  writeUndoSendSeconds(SCOPE, 0)
+  send(composer)
+  await pass(500)
+  expect(workspace.notices.state.warnings).toEqual([])
 })
 
 test('a message is remembered while it is being sent, even if the one before was sent a moment ago', async () => {

@@ -6,6 +6,7 @@ import type { LiveSource } from '../api/source.ts'
 import { retryUntilAborted } from '../lib/clock.ts'
 import { isPageOpen, pageId } from '../lib/crash-detection.ts'
 import { accountPreference } from '../ui/account-preference.ts'
+import type { Warning } from '../workspace/notices.ts'
 import type { Workspace } from '../workspace/workspace.ts'
 import { type Composer, isLocked } from './composer.ts'
 
@@ -20,6 +21,9 @@ interface UnfinishedMessage extends Partial<SendRequest> {
 export const unfinishedMessage = accountPreference('tavro.sending.v1', (stored) =>
   isObject(stored) ? (stored as unknown as UnfinishedMessage) : null,
 )
+
+/** The warnings about messages that are still drafts, by `draftId`. */
+const unsentWarnings = new Map<string, Warning>()
 
 /** These checks take a minute and a half. By then, the mail server has completed an attempt to send or has failed. */
 const MAX_CHECKS = 8
@@ -42,6 +46,9 @@ export function rememberWhileSending(composer: Composer): void {
       const { scope } = composer
       const message = { pageId, id, draftId, submissionPending }
       unfinishedMessage.write(scope, message)
+      // Otherwise, people would think that this attempt has failed, too.
+      const warning = unsentWarnings.get(draftId ?? '')
+      if (warning) composer.writing.workspace.notices.dismiss(warning)
       return () => {
         const forgetUnlessSending = () => {
           if (composer.scope !== scope || !isLocked(composer.state)) forget(scope, message)
@@ -85,8 +92,11 @@ export async function reportUnsent(
   const text = texts[outcome]
   if (!text) forget(draftScope, message)
   // Reported again at each start until the user dismisses it.
-  else if (!notices.state.warnings.some((warning) => warning.text === text))
-    notices.warn({ text, ignore: () => forget(draftScope, message) })
+  else if (!notices.state.warnings.some((warning) => warning.text === text)) {
+    const warning = { text, ignore: () => forget(draftScope, message) }
+    if (message.draftId) unsentWarnings.set(message.draftId, warning)
+    notices.warn(warning)
+  }
 }
 
 async function outcomeOf(
