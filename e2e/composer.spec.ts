@@ -461,6 +461,21 @@ test('the user can go on typing after undoing to send a reply', async ({ page, s
   await expect(composer.getByLabel('Message body')).toBeFocused()
 })
 
+test('a message that is rejected after the countdown takes no words that are typed elsewhere', async ({
+  page,
+  composer,
+}) => {
+  await writeMessage(page, composer)
+  await composer.getByLabel('Recipient').fill('nobody@tavro.test')
+  await composer.getByLabel('Undo send').selectOption('5 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await page.getByPlaceholder('Search all mail').click()
+  await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test', { timeout: 15_000 })
+  await page.keyboard.type('ladder')
+  await expect(composer.getByRole('alert')).toBeVisible()
+  await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+})
+
 test('editing a message that is being sent undoes that', async ({ page, server, composer }) => {
   await writeMessage(page, composer)
   await composer.getByLabel('Undo send').selectOption('30 seconds')

@@ -29,6 +29,8 @@ export function ComposerFields() {
 
   // Focus the first empty field when the dialog opens. A reply starts in the body, also after sending it was undone.
   useEffect(() => {
+    // If a message couldn't be sent after the countdown, the user may be typing something else.
+    if (composer.state.error) return
     const { to, subject } = composer.state.record!.draft
     const isReply = composer.intent.reply !== undefined
     if (!to && !isReply) fields.current?.querySelector<HTMLInputElement>('[aria-label="Recipient"]')?.focus()
