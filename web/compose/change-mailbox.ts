@@ -34,7 +34,7 @@ export async function changeMailbox(composer: Composer, key: string, identityId:
   }
   const notices = [
     draft.id && `The copy saved earlier stays in Drafts of ${composer.source?.accountName || 'the other mailbox'}.`,
-    draft.attachments.length > 0 && 'Attachments were not carried over. Attach them again.',
+    draft.attachments.some(({ isDeleted }) => !isDeleted) && 'Attachments were not carried over. Attach them again.',
     draft.html !== undefined && 'Formatting was reset to plain text.',
   ]
   composer.movedFrom = composer.scope

@@ -6,7 +6,7 @@ import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
-import { insertImage, keepAsFile } from './inline-images.ts'
+import { forgetDeletedImages, insertImage, keepAsFile } from './inline-images.ts'
 import { save } from './save-draft.ts'
 
 /** Files chosen as attachments, images chosen for the formatted body, or files pasted into it. */
@@ -21,6 +21,8 @@ export function canAttachFiles({ state, source, options }: Composer): boolean {
 
 export async function addFiles(composer: Composer, files: File[], kind: FileKind = 'attachment'): Promise<void> {
   if (!canAttachFiles(composer) || composer.state.files.work) return
+  // Nobody can see or remove them, so they must not take up the room.
+  if (!isWithinLimit(composer, files)) forgetDeletedImages(composer)
   const error = fileError(composer, files, kind)
   if (error) return setFiles(composer, { error })
   setQueue(
@@ -125,10 +127,13 @@ function setQueue(composer: Composer, queue: QueuedFile[]): void {
   if (record) composer.setRecord({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
 }
 
-function fileError({ state, options }: Composer, files: File[], kind: FileKind): string {
-  if (state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
+function isWithinLimit({ state, options }: Composer, files: File[]): boolean {
+  return hasRoom(state.record?.draft.attachments ?? [], files, options?.limits)
+}
+
+function fileError(composer: Composer, files: File[], kind: FileKind): string {
+  if (composer.state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !files.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
-  const isWithinLimit = hasRoom(state.record?.draft.attachments ?? [], files, options?.limits)
-  return isWithinLimit ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
+  return isWithinLimit(composer, files) ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }

@@ -401,6 +401,15 @@ test('an upload continues after a rate limit, and after a failed save', async ()
   expect(composer.state.files).toMatchObject({ queue: [], error: '' })
 })
 
+test('an image that was deleted from the text takes up no room for other files', async () => {
+  const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 900 }
+  const { composer } = await openComposer({}, { uploadDraftFile: async () => upload })
+  composer.edit({ attachments: [{ ...upload, uploadId: 'i', name: 'wrong.png', type: 'image/png', isDeleted: true }] })
+  await addFiles(composer, [new File(['a'.repeat(900)], 'film.mov', { type: 'video/quicktime' })])
+  expect(composer.state.files.error).toBe('')
+  expect(composer.state.record!.draft.attachments).toEqual([upload])
+})
+
 test('text that is typed during a long upload is saved meanwhile', async () => {
   const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
   const uploadDraftFile = async (_file: File, _signal?: AbortSignal, onProgress?: (bytes: number) => void) => {
