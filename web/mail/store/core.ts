@@ -55,7 +55,10 @@ export interface MailState extends ScreenState {
 interface PendingSelection {
   view: string
   id: string | null
-  /** Set if the message is a draft. If it is no longer listed, its conversation is selected or else the first row. */
+  /**
+   * Set if the message is a draft. If it isn't listed, its conversation is selected or else, in the folder of the draft,
+   * the first row.
+   */
   draft?: MailMessage
 }
 

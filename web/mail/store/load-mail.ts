@@ -107,6 +107,8 @@ function initialSelection({ pendingSelection, state, rows }: StoreCore): Partial
     const isGone = draft && !rows.some((row) => row.id === id)
     const selected = isGone ? rows.find(({ threadId }) => threadId === draft.threadId)?.id : id
     if (selected !== undefined) return { selected, mailOpen: state.mailOpen && selected !== null }
+    // The first row would be an unrelated message, for example if only unread conversations are listed.
+    if (!draft?.mailboxIds[state.folder]) return { selected: null, mailOpen: false }
   }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }

@@ -973,6 +973,9 @@ test('closing the composer keeps its draft selected, or else its conversation or
   server.arrive(9, 't3')
   server.arrive(10)
   expect(await edit('m3', () => server.remove('m3'))).toBe('m9')
+  const reply = { id: 'reply', threadId: 'unlisted', isDraft: true, mailboxIds: { drafts: true } }
+  server.messages.push({ ...server.messages[0]!, ...reply })
+  expect(await edit('reply')).toBeNull()
 })
 
 test('after signing in again, the same message is open', async () => {
