@@ -267,7 +267,7 @@ test('a draft that was changed elsewhere can be saved as a copy', async () => {
   expect(composer.state).toMatchObject({ title: 'New draft copy', error: '', status: 'Saved to Drafts' })
 })
 
-test('such a copy keeps the logo of the signature, which the other draft no longer provides', async () => {
+test('such a copy keeps its images, which the other draft no longer provides', async () => {
   const uploadDraftFile = async ({ name, type, size }: File) => ({ blobId: 'b', uploadId: 'u', name, type, size })
   const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
   const saves: DraftRequest[] = []
@@ -280,13 +280,17 @@ test('such a copy keeps the logo of the signature, which the other draft no long
   const options = { ...writingOptions, identities: [sender] }
   const { composer } = await openComposer({}, { uploadDraftFile, saveDraft }, options)
   await expect.poll(() => composer.state.record?.draft.attachments).toHaveLength(1)
+  const photo = new File(['GIF89a-wall'], 'wall.gif', { type: 'image/gif' })
+  composer.localImages.set('wall', photo)
+  const image = { ...(await uploadDraftFile(photo)), cid: 'wall' }
+  composer.edit({ attachments: [...composer.state.record!.draft.attachments, image] })
   for (const body of ['one', 'two']) {
     composer.edit({ body })
     await pass(1200)
   }
-  expect(saves.at(-1)?.attachments).toMatchObject([{ sourceId: 'r' }])
+  expect(saves.at(-1)?.attachments).toMatchObject([{ sourceId: 'r' }, { sourceId: 'r' }])
   await saveAsCopy(composer)
-  expect(saves.at(-1)?.attachments).toMatchObject([{ uploadId: 'u' }])
+  expect(saves.at(-1)?.attachments).toMatchObject([{ uploadId: 'u' }, { uploadId: 'u', cid: 'wall' }])
 })
 
 test('a text that was too long is saved after it was changed', async () => {

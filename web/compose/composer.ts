@@ -129,7 +129,7 @@ export class Composer extends Store<ComposerState> {
    */
   movedFrom: DraftScope | null = null
   /** Image files that don't need to be downloaded, by the image key or upload id of their attachment. */
-  readonly localImages = new Map<string, File>()
+  readonly localImages = new Map<string, Blob>()
   #cancelWork = () => {}
   #releasePage = () => {}
 

@@ -1,17 +1,17 @@
-import type { SavedDraft } from '../../shared/mail/drafts.ts'
+import type { DraftUpload, SavedDraft } from '../../shared/mail/drafts.ts'
 import { isEmailAddress, typedAddresses } from '../../shared/mail/mail-address.ts'
 import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
-import { composerImageKey, mergeSavedAttachments } from './attachments.ts'
+import { attachmentKey, composerImageKey, mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
-import { type ComposerAttachment, type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { isTextChanging } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetDeletedImages } from './inline-images.ts'
-import { forgetUploads, uploadSignatureImages } from './signatures/signature-uploads.ts'
+import { forgetUploads } from './signatures/signature-uploads.ts'
 
 const AUTOSAVE_DELAY_MS = 1000
 /** How often a save is repeated while another tab is saving the same draft. */
@@ -185,10 +185,10 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   const { record, canCopy, busy, sending, files } = composer.state
   if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
   composer.set({ busy: true, canCopy: false })
-  const logos = await composer.whileOpen(signatureImages(composer))
+  const images = await composer.whileOpen(uploadImages(composer))
   const current = composer.state.record!
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = current.draft
-  const attachments = text.attachments.map((file) => logos.find(({ cid }) => cid === composerImageKey(file)) ?? file)
+  const attachments = text.attachments.map((file) => ({ ...file, ...images.get(attachmentKey(file)) }))
   const draft = { ...text, attachments, draftId: crypto.randomUUID() }
   composer.setRecord(
     { ...current, draft, saved: '', save: newSave() },
@@ -207,14 +207,20 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
 }
 
 /**
- * Uploads the images of the signature again. Those in the other draft can no longer be used once it has been replaced.
+ * Uploads the images of the message again. Those in the other draft can no longer be used once it has been replaced.
+ * Returns the uploads by the keys of the attachments.
  */
-async function signatureImages(composer: Composer): Promise<ComposerAttachment[]> {
-  const upload = uploadSignatureImages(senderOf(composer), composer.source?.uploadDraftFile, composer.signal)
-  return upload.then(
-    ({ images }) => images,
-    () => [],
-  )
+async function uploadImages({ state, source, localImages, signal }: Composer): Promise<Map<string, DraftUpload>> {
+  const uploads = new Map<string, DraftUpload>()
+  for (const attachment of state.record!.draft.attachments) {
+    const image = localImages.get(composerImageKey(attachment) ?? '')
+    if (!image || attachment.uploadId) continue
+    const file = new File([image], attachment.name, { type: attachment.type })
+    // If this fails, saving the copy says that the image is unavailable.
+    const upload = await source?.uploadDraftFile?.(file, signal).catch(() => undefined)
+    if (upload) uploads.set(attachmentKey(attachment), upload)
+  }
+  return uploads
 }
 
 /** Closes the composer when everything is saved. */

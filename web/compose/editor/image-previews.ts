@@ -14,8 +14,8 @@ interface ImagePreview {
 
 /** Where to get the content of images. */
 export interface ImageFiles {
-  /** By image key or upload id. */
-  localImages?: ReadonlyMap<string, Blob>
+  /** By image key or upload id. Images that are loaded are added. */
+  localImages?: Map<string, Blob>
   loadImage?(sourceId: string, partId: string, signal?: AbortSignal): Promise<Pick<FetchedFile, 'blob'>>
 }
 
@@ -86,5 +86,6 @@ async function previewOf(
   if (!file) throw new Error('Save the draft to load this image preview.')
   if (file.size !== size || !(await sniffInlineImageFile(file, type)))
     throw new Error('This file is not a supported inline image.')
+  localImages?.set(imageKey, file)
   return readBlobAsDataUrl(file, type, signal)
 }
