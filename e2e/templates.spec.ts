@@ -89,6 +89,24 @@ test('creates a template in the settings and inserts it into a message, with fie
   await tavro.close()
 })
 
+test.describe('with a session directory', () => {
+  test.use({ hasSessionDirectory: true })
+
+  test('keeps the caret when a template is formatted', async ({ page, tavro }) => {
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await page.getByRole('button', { name: 'Compose new message' }).click()
+    await page.getByRole('button', { name: 'Templates' }).click()
+    await page.getByRole('button', { name: 'New template' }).click()
+    const body = page.getByLabel('Template body')
+    await body.fill('Hello')
+    await page.getByRole('button', { name: 'Format template' }).click()
+    await expect(body).toBeFocused()
+    await page.keyboard.type(' Ada')
+    await expect(body).toHaveText('Hello Ada')
+  })
+})
+
 test.describe('on a phone', () => {
   test.use({ hasSessionDirectory: true, viewport: { width: 360, height: 640 } })
 

@@ -1,9 +1,10 @@
-import { useId, useState } from 'react'
+import { useCallback, useId, useRef, useState } from 'react'
 import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { textToHtml } from '../composer-html.ts'
+import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
 import { categoriesOf } from './TemplateList.tsx'
 import type { TemplatesModel } from './use-templates.ts'
 
@@ -20,6 +21,14 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
    */
   const [resetCountAtDeletion, setResetCountAtDeletion] = useState<number>()
   const categoriesId = useId()
+  const plainBody = useRef<HTMLTextAreaElement>(null)
+  /** The caret of the plain text when formatting was added. */
+  const caret = useRef<number | null>(null)
+  const setEditor = useCallback((editor: RichTextHandle | null) => {
+    if (!editor?.ready || caret.current === null) return
+    editor.focus(caret.current)
+    caret.current = null
+  }, [])
   const template = step.kind === 'edit' ? step.template : undefined
   const { body, html } = form.values
   return (
@@ -63,10 +72,24 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
         {html === undefined ? (
           <>
             <Field label="Template body">
-              <textarea rows={9} maxLength={64_000} dir="auto" readOnly={locked} {...form.text('body')} />
+              <textarea
+                ref={plainBody}
+                rows={9}
+                maxLength={64_000}
+                dir="auto"
+                readOnly={locked}
+                {...form.text('body')}
+              />
             </Field>
             <div className="button-row">
-              <button type="button" disabled={locked} onClick={() => form.change({ html: textToHtml(body) })}>
+              <button
+                type="button"
+                disabled={locked}
+                onClick={() => {
+                  caret.current = plainBody.current!.selectionStart
+                  form.change({ html: textToHtml(body) })
+                }}
+              >
                 Format template
               </button>
             </div>
@@ -74,6 +97,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
         ) : (
           <RichTextEditor
             key={form.resetCount}
+            ref={setEditor}
             label="Template body"
             html={html}
             disabled={locked}
