@@ -170,6 +170,7 @@ test('several mailboxes share one event stream, a notification opens its mailbox
   await expect(page.getByRole('heading', { name: `For ${ben}` })).toBeVisible()
 
   const [notice] = (await shownNotifications(page)).filter(({ body }) => body === `For ${cleo}`)
+  mail.deliver(cleo, messageSource(2))
   const newTab = await context.newPage()
   await newTab.goto(`${tavro.url}#tavro-notice=${encodeURIComponent(JSON.stringify(notice!.data))}`)
   await expect(newTab.getByRole('heading', { name: `For ${cleo}` })).toBeVisible()

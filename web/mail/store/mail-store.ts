@@ -55,11 +55,11 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
       memory = openViewMemory(source)
     },
   )
-  reading.offerOpenMessage(core)
   restoreSelection(core)
   // Polling starts before the list is loaded, so that no change between the two is missed.
   pollMailState(core)
   loadMail(core)
+  reading.offerOpenMessage(core)
   loadConversations(core)
   reading.loadSelected(core)
   markOpenedRead(core)

@@ -4,6 +4,7 @@ import { ApiError } from '../../api/request.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
 import type { MailState, StoreCore } from './core.ts'
+import { hasFolder } from './load-mail.ts'
 import { prefetchNext, takePrefetched } from './prefetch.ts'
 import { trackMessageChanges, withRowState } from './view.ts'
 
@@ -60,9 +61,10 @@ export function openAnyway(core: StoreCore): void {
 export function offerOpenMessage(core: StoreCore): void {
   const { commands, navigation } = core.workspace
   core.effect(
-    () => [core.source.mode],
-    (mode) => {
-      if (mode !== 'live') return
+    // Earlier, the list would replace the selection when it opens.
+    () => [core.source.mode === 'live' && hasFolder(core.state)],
+    (isReady) => {
+      if (!isReady) return
       const openMessage = (id: string) => {
         const { source } = core
         navigation.show('mail')
