@@ -476,8 +476,8 @@ test('a message that is rejected after the countdown takes no words that are typ
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
 })
 
-test('editing a message that is being sent undoes that', async ({ page, server, composer }) => {
-  await writeMessage(page, composer)
+test('editing a long message that is being sent undoes that', async ({ page, server, composer }) => {
+  await writeMessage(page, composer, { body: `${BODY}\n`.repeat(20) })
   await composer.getByLabel('Undo send').selectOption('30 seconds')
   await composer.getByRole('button', { name: 'Send' }).click()
   await page.getByTitle('Drafts').click()
