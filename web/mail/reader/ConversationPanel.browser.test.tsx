@@ -27,6 +27,23 @@ test.each([
   await expect.element(screen.getByRole('button', { name: '2 messages in this conversation' })).toBeInTheDocument()
 })
 
+test('a single message is not called a conversation when that could not be checked again', async () => {
+  let isMoved = false
+  const conversation = vi.fn(async () => {
+    if (isMoved) throw new Error('This conversation is no longer available.')
+    return { items: [testMessage()], total: 1, state: 's', nextPosition: null }
+  })
+  const workspace = testWorkspace({ conversation })
+  const panel = (mailState: string) =>
+    withMail({ message: testMessage(), rows: [], mailState }, <ConversationPanel />, workspace)
+  const screen = await render(panel('before'))
+  await expect.poll(() => conversation.mock.results.length).toBe(1)
+  isMoved = true
+  await screen.rerender(panel('after'))
+  await expect.poll(() => conversation.mock.results.length).toBe(2)
+  await expect.element(screen.getByRole('region', { name: 'Conversation' })).not.toBeInTheDocument()
+})
+
 test('a reply is shown in the folder for sent mail after it was sent, and older messages stay', async () => {
   let isDraft = true
   const conversation = async (_id: string, position = 0) => {

@@ -56,7 +56,7 @@ function Conversation({ id }: { id: string }) {
     toggle.current?.focus({ preventScroll: true })
     openedId.current = null
   }, [reading, expanded])
-  if (!reading || (!error && (page?.total ?? 0) < 2)) return null
+  if (!reading || (page ? page.total < 2 : !error)) return null
   const members = row ? threadMembersOf(row) : []
   const unreadIds = new Set(members.filter(({ unread }) => unread).map((member) => member.id))
   for (const item of page?.items ?? []) if (item.unread && !visited.includes(item.id)) unreadIds.add(item.id)
