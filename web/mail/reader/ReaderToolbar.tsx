@@ -71,14 +71,14 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           name="chevron-up"
           label="Previous message"
           shortcut="K"
-          disabled={position <= 0}
+          disabled={!mail.hasNeighbor(-1)}
           onClick={() => mail.navigate(-1)}
         />
         <IconButton
           name="chevron-down"
           label="Next message"
           shortcut="J"
-          disabled={position < 0 || position === rows.length - 1}
+          disabled={!mail.hasNeighbor(1)}
           onClick={() => mail.navigate(1)}
         />
       </div>

@@ -137,6 +137,8 @@ interface MessageFields {
   closeReader(): void
   /** Opens the next or previous message. `focused` is the id of the row that has the focus. */
   navigate(step: 1 | -1, focused?: string): void
+  /** Whether the list has a message before or after the open one. */
+  hasNeighbor(step: 1 | -1): boolean
   retryDetail(): void
   expandMessage(): void
   cancelBodyLoad(): void

@@ -145,6 +145,7 @@ test('navigation keeps its position when the open message is moved or deleted el
   )
   await clock.advance(20_000)
   expect(ids()).not.toContain('m3')
+  expect([mail().hasNeighbor(-1), mail().hasNeighbor(1)]).toEqual([true, true])
   mail().navigate(1)
   expect(mail().selected).toBe('m4')
   server.arrive(2000, 't4')

@@ -166,6 +166,7 @@ function commandsOf(core: StoreCore) {
     deselect: () => reading.deselect(core),
     closeReader: () => reading.closeReader(core),
     navigate: (step, focused) => reading.navigate(core, step, focused),
+    hasNeighbor: (step) => reading.hasNeighbor(core, step),
     retryDetail: () => reading.openAnyway(core),
     expandMessage: () => reading.expandMessage(core),
     cancelBodyLoad: () => reading.cancelBodyLoad(core),

@@ -141,6 +141,12 @@ export function navigate(core: StoreCore, step: 1 | -1, focused?: string): void 
   core.direction = step
 }
 
+/** Whether the list has a message before or after the open one, even if that one is no longer listed. */
+export function hasNeighbor({ rows, neighbors, state }: StoreCore, step: 1 | -1): boolean {
+  const id = neighbors?.of === state.selected ? neighbors[step === 1 ? 'after' : 'before'] : undefined
+  return rows.some((row) => row.id === id)
+}
+
 export function setReaderExpanded(core: StoreCore, expanded: boolean): void {
   const readerExpanded = expanded && core.state.selected !== null
   core.set(readerExpanded ? { readerExpanded, mailOpen: true } : { readerExpanded })
