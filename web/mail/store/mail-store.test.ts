@@ -601,6 +601,16 @@ test('other messages can be archived and read while the archive folder is being 
   expect(server.requests.filter((name) => name === 'manageMailbox')).toHaveLength(1)
 })
 
+test('on phones, the buttons of an open message do not change checked messages, which it covers', async () => {
+  const { workspace, mail } = await openMailbox(new TestServer(5))
+  workspace.environment.isNarrow = () => true
+  mail().toggleChecked('m4')
+  mail().select('m2')
+  expect(mail().checkedRows).toEqual([])
+  mail().closeReader()
+  expect(mail().checkedRows).toMatchObject([{ id: 'm4' }])
+})
+
 test('undo restores the last loaded row, and closes the message if its current folder is open', async () => {
   const server = new TestServer(60)
   const { mail, ids, loadAll, undo } = await openMailbox(server)

@@ -245,7 +245,9 @@ function derivedFields(core: StoreCore) {
     const { selectedMessage } = core
     const owner = ownerSource(core, selectedMessage)
     const mailboxes = realFolders(state.mailboxes)
-    const checked = checkedRows(core.rows, state.checked)
+    // On phones, the open message covers the list. Nobody would notice that its buttons change other messages instead.
+    const isListCovered = state.mailOpen && core.workspace.environment.isNarrow()
+    const checked = checkedRows(core.rows, isListCovered ? NO_IDS : state.checked)
     const canOrganize = organizationEnabled(core)
     const { mailboxId } = state.searchCriteria
     return {
@@ -300,3 +302,4 @@ function listFields({ list, rows, state }: StoreCore) {
   }
 }
 const NONE: SourceError[] = []
+const NO_IDS: string[] = []
