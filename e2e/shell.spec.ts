@@ -71,6 +71,17 @@ test('a small laptop with enlarged text has room to write, and shows the buttons
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
 })
 
+test('a contrast theme shows what is selected', async ({ page, tavro }) => {
+  const opaque = /^rgb\(/
+  await page.emulateMedia({ forcedColors: 'active' })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await expect(page.getByLabel('Message body')).toBeInViewport()
+  await page.keyboard.type('an')
+  await expect(page.getByRole('listbox').getByRole('option', { selected: true })).toHaveCSS('background-color', opaque)
+})
+
 test('on a computer, Back closes a dialog, then returns from the calendar to mail', async ({ page, tavro }) => {
   await page.setViewportSize({ width: 1440, height: 900 })
   await page.goto(tavro.url)
