@@ -71,7 +71,7 @@ test('a small laptop with enlarged text has room to write, and shows the buttons
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
 })
 
-test('a contrast theme shows what is selected', async ({ page, tavro }) => {
+test('a contrast theme shows what is selected and done', async ({ page, tavro }) => {
   const opaque = /^rgb\(/
   await page.emulateMedia({ forcedColors: 'active' })
   await page.goto(tavro.url)
@@ -80,6 +80,12 @@ test('a contrast theme shows what is selected', async ({ page, tavro }) => {
   await expect(page.getByLabel('Message body')).toBeInViewport()
   await page.keyboard.type('an')
   await expect(page.getByRole('listbox').getByRole('option', { selected: true })).toHaveCSS('background-color', opaque)
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Escape')
+
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await expect(page.locator('.task-row:not(.done) path').first()).toHaveCSS('stroke', 'none')
 })
 
 test('on a computer, Back closes a dialog, then returns from the calendar to mail', async ({ page, tavro }) => {
