@@ -71,7 +71,7 @@ test('a small laptop with enlarged text has room to write, and shows the buttons
   await expect(page.getByRole('button', { name: 'Save contact' })).toBeInViewport({ ratio: 1 })
 })
 
-test('a contrast theme shows what is selected and done', async ({ page, tavro }) => {
+test('a contrast theme shows what is selected and done, and no text behind headers', async ({ page, tavro }) => {
   const opaque = /^rgb\(/
   await page.emulateMedia({ forcedColors: 'active' })
   await page.goto(tavro.url)
@@ -86,6 +86,9 @@ test('a contrast theme shows what is selected and done', async ({ page, tavro })
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await expect(page.locator('.task-row:not(.done) path').first()).toHaveCSS('stroke', 'none')
+
+  await page.getByRole('button', { name: 'Files', exact: true }).click()
+  await expect(page.locator('.file-columns')).toHaveCSS('background-color', opaque)
 })
 
 test('on a computer, Back closes a dialog, then returns from the calendar to mail', async ({ page, tavro }) => {
