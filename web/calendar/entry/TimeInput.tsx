@@ -1,14 +1,14 @@
-import type { ComponentProps } from 'react'
 import { dateOf, midnight } from '../../lib/calendar-dates.ts'
 import { DateInput } from '../../ui/DateInput.tsx'
 
-interface TimeInputProps extends Pick<ComponentProps<'input'>, 'onFocus'> {
+interface TimeInputProps {
   label: string
   /** A local time such as "2031-03-03T10:00:00". Midnight for all-day entries. */
   value: string
   allDay: boolean
   earliest?: string
   onChange(value: string): void
+  onFocus?(): void
 }
 
 /** Earlier years are typing errors, such as 27 or 207 for 2027, after which nobody would find the entry. */
