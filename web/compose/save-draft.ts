@@ -238,7 +238,11 @@ export async function close(composer: Composer): Promise<void> {
     composer.set({ closing: false, files: { ...files, error } })
     return
   }
-  if (!record || isSaved(record)) return discard(composer)
+  if (!record || isSaved(record)) {
+    const id = record?.draft.id
+    composer.writing.workspace.navigation.set({ savedDraft: id ? { scope: composer.scope, id } : undefined })
+    return discard(composer)
+  }
   if (record.draft.submissionPending) {
     // Edits that can't be saved are discarded only by the button beside the error.
     composer.set({ error: composer.state.error || SEND_PENDING })

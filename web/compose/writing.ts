@@ -57,7 +57,7 @@ export class Writing extends Store<WritingState> {
     this.#offerHandOvers()
     this.effect(
       () => [this.state.intent !== null && !this.state.isHidden],
-      (isComposing) => workspace.navigation.set({ isComposing }),
+      (isComposing) => workspace.navigation.set({ isComposing, ...(isComposing && { savedDraft: undefined }) }),
     )
     // After signing in again, reopen the message that was being written when the session ended.
     this.effect(

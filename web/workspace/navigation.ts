@@ -17,6 +17,8 @@ interface NavigationState {
   sidebarCollapsed: boolean
   /** Whether the composer covers the workspace. */
   isComposing: boolean
+  /** The saved draft that the composer was closed with. */
+  savedDraft?: { scope: DraftScope; id: string }
   /** The account that the last message was scheduled in. The "Scheduled" view opens with it. */
   lastScheduledAccount?: DraftScope
 }

@@ -55,10 +55,7 @@ export interface MailState extends ScreenState {
 interface PendingSelection {
   view: string
   id: string | null
-  /**
-   * Set if the message is a draft. If it isn't listed, its conversation is selected or else, in the folder of the draft,
-   * the first row.
-   */
+  /** Set if the message is a draft, which may have been replaced or sent. */
   draft?: MailMessage
 }
 

@@ -1,7 +1,9 @@
+import type { MailMessage } from '../../api/message.ts'
+import { unifiedId } from '../../api/unified-accounts.ts'
 import { retryUntilAborted } from '../../lib/clock.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { firstPageQuery, setFolders, viewKey } from './view.ts'
+import { firstPageQuery, isDraftFolder, setFolders, viewKey } from './view.ts'
 
 const SEARCH_DELAY_MS = 250
 
@@ -101,15 +103,32 @@ function openList(core: StoreCore): () => void {
 }
 
 /** Selects the message that was selected before, or the first row. The first row is only selected, not opened. */
-function initialSelection({ pendingSelection, state, rows }: StoreCore): Partial<MailState> {
+function initialSelection(core: StoreCore): Partial<MailState> {
+  const { pendingSelection, state, rows } = core
   if (pendingSelection?.view === viewKey(state)) {
     const { id, draft } = pendingSelection
     const isGone = draft && !rows.some((row) => row.id === id)
-    const selected = isGone ? rows.find(({ threadId }) => threadId === draft.threadId)?.id : id
-    if (selected !== undefined) return { selected, mailOpen: state.mailOpen && selected !== null }
-    // The first row would be an unrelated message, for example if only unread conversations are listed.
-    if (!draft?.mailboxIds[state.folder]) return { selected: null, mailOpen: false }
+    const selected = isGone ? afterWriting(core, draft) : id
+    return { selected, mailOpen: state.mailOpen && selected !== null }
   }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }
+}
+
+/**
+ * Returns what to select after a draft was replaced or sent. In its folder, that is the saved draft, which may be listed
+ * a moment later, or else the first one. Elsewhere, it is its conversation or nothing: the first row would be an
+ * unrelated message.
+ */
+function afterWriting(core: StoreCore, draft: MailMessage): string | null {
+  const { rows } = core
+  if (isDraftFolder(core.state)) return savedDraftId(core) ?? rows[0]?.id ?? null
+  return rows.find(({ threadId }) => threadId === draft.threadId)?.id ?? null
+}
+
+function savedDraftId({ source, workspace }: StoreCore): string | undefined {
+  const { savedDraft } = workspace.navigation.state
+  if (!savedDraft || source.mode !== 'live') return undefined
+  if (source.unified) return unifiedId(savedDraft.scope, savedDraft.id)
+  return savedDraft.scope === source.draftScope ? savedDraft.id : undefined
 }

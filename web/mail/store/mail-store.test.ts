@@ -5,6 +5,7 @@ import { MessageDisplayError } from '../../api/message-display-error.ts'
 import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
 import { flushPromises, TestClock } from '../../lib/test-clock.ts'
+import { currentScope } from '../../workspace/account.ts'
 import type { MailController } from './mail-controller.ts'
 import { openMailStore } from './test-mail-store.ts'
 
@@ -966,27 +967,33 @@ test('several stars set quickly are shown immediately, and one that fails is rem
   expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
-test('closing the composer keeps its draft selected, or else its conversation or the newest draft', async () => {
-  const server = new TestServer(3)
-  server.messages = server.messages.map((one) => ({ ...one, isDraft: true }))
+test('after writing, the draft stays open, or else the next one or its conversation', async () => {
+  const server = new TestServer(4)
+  server.folders = [...server.folders, { ...server.folders[0]!, id: 'drafts', role: 'drafts' }]
+  const draft = { isDraft: true, mailboxIds: { drafts: true } }
+  server.messages = server.messages.map((one) => (one.id === 'm4' ? one : { ...one, ...draft }))
   const { workspace, mail } = await openMailbox(server)
-  const edit = async (id: string, change = () => {}) => {
+  const scope = currentScope(workspace.account.state.source)
+  const edit = async (id: string, savedId?: string) => {
     mail().select(id)
     await flushPromises()
     workspace.navigation.set({ isComposing: true })
-    change()
-    workspace.navigation.set({ isComposing: false })
+    if (savedId !== id) server.remove(id)
+    workspace.navigation.set({ isComposing: false, savedDraft: savedId ? { scope, id: savedId } : undefined })
     await flushPromises()
     return mail().selected
   }
-  expect(await edit('m3')).toBe('m3')
-  expect(await edit('m2', () => server.remove('m2'))).toBe('m1')
-  server.arrive(9, 't3')
-  server.arrive(10)
-  expect(await edit('m3', () => server.remove('m3'))).toBe('m9')
-  const reply = { id: 'reply', threadId: 'unlisted', isDraft: true, mailboxIds: { drafts: true } }
-  server.messages.push({ ...server.messages[0]!, ...reply })
+  const reply = { ...server.messages[0]!, ...draft, id: 'reply' }
+  server.messages.push({ ...reply, threadId: 't4' })
+  expect(await edit('reply', 'replaced')).toBe('m4')
+  server.messages.push({ ...reply, threadId: 'unlisted' })
   expect(await edit('reply')).toBeNull()
+
+  mail().changeFolder('drafts')
+  await flushPromises()
+  expect(await edit('m3', 'm3')).toBe('m3')
+  expect(await edit('m3', 'not listed yet')).toBe('not listed yet')
+  expect(await edit('m2')).toBe('m1')
 })
 
 test('after signing in again, the same message is open', async () => {

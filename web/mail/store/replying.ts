@@ -7,6 +7,8 @@ import { clearQuickReplyDraft, latestQuickReplyDraft } from '../quick-replies.ts
 import type { StoreCore } from './core.ts'
 import { ownerSource } from './rights.ts'
 
+const LISTING_DELAY_MS = 1000
+
 /** After the composer has closed, looks for changes. An open draft is reloaded, because saving may have replaced it. */
 export function refreshAfterWriting(core: StoreCore): void {
   const { navigation } = core.workspace
@@ -16,8 +18,11 @@ export function refreshAfterWriting(core: StoreCore): void {
     (composing) => {
       const isClosed = wasComposing && !composing
       wasComposing = composing
-      if (isClosed && core.state.opened?.isDraft) core.workspace.account.reload()
-      else if (isClosed) core.checkMail()
+      if (!isClosed) return
+      if (core.state.opened?.isDraft) core.workspace.account.reload()
+      else core.checkMail()
+      // Some servers list a draft slightly after it was saved.
+      return core.page.clock.after(LISTING_DELAY_MS, () => core.checkMail())
     },
   )
 }

@@ -18,11 +18,14 @@ export function isSearching({ query, searchCriteria }: View): boolean {
 }
 
 export function firstPageQuery(state: View & Pick<MailState, 'mailboxes'>): MailQuery {
-  const { folder, query, searchCriteria, filter, reverse, grouped, mailboxes } = state
+  const { folder, query, searchCriteria, filter, reverse, grouped } = state
   const view = { mailboxId: folder, query, search: searchCriteria, filter, reverse }
   // Each draft has its own row. Otherwise, one of two drafts in the same conversation would be hidden.
-  const isDraftFolder = mailboxes.find(({ id }) => id === folder)?.role === 'drafts'
-  return grouped && !isDraftFolder ? { ...view, collapse: true } : view
+  return grouped && !isDraftFolder(state) ? { ...view, collapse: true } : view
+}
+
+export function isDraftFolder({ folder, mailboxes }: Pick<MailState, 'folder' | 'mailboxes'>): boolean {
+  return mailboxes.find(({ id }) => id === folder)?.role === 'drafts'
 }
 
 /** Whether a changed message still belongs to the list. Only criteria that a change can affect are checked. */
