@@ -486,6 +486,20 @@ test('editing a long message that is being sent undoes that', async ({ page, ser
   expect(server.sentCount()).toBe(0)
 })
 
+test('words that are typed before the composer opens are not taken for shortcuts', async ({ page, composer }) => {
+  await writeMessage(page, composer)
+  await composer.getByLabel('Undo send').selectOption('30 seconds')
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await page.getByTitle('Sent Items').click()
+  const release = Promise.withResolvers<void>()
+  await page.route('**/api/send?*', (route) => release.promise.then(() => route.continue()))
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  await page.keyboard.type('/')
+  await expect(page.getByPlaceholder('Search all mail')).not.toBeFocused()
+  release.resolve()
+  await expect(composer.getByLabel('Recipient')).toBeFocused()
+})
+
 test('the page can be used while sending can be undone, and the message is sent before the next one or a sign-out', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {

@@ -31,6 +31,8 @@ interface WritingState {
   otherSenders: OtherSenders[]
   /** The composer is hidden while its message is being sent. A bar shows the countdown, and the page can be used. */
   isHidden: boolean
+  /** The composer opens for another message as soon as the hidden one was sent. */
+  isOpening: boolean
 }
 
 /** The senders of another signed-in mailbox. */
@@ -52,11 +54,12 @@ export class Writing extends Store<WritingState> {
   undoPeriod = new AbortController()
 
   constructor(workspace: Workspace) {
-    super({ intent: null, otherSenders: [], isHidden: false }, workspace.account)
+    super({ intent: null, otherSenders: [], isHidden: false, isOpening: false }, workspace.account)
     this.workspace = workspace
     this.#offerHandOvers()
+    // Some people type before the composer is open. Their words must not be taken for shortcuts.
     this.effect(
-      () => [this.state.intent !== null && !this.state.isHidden],
+      () => [this.state.isOpening || (this.state.intent !== null && !this.state.isHidden)],
       (isComposing) => workspace.navigation.set({ isComposing, ...(isComposing && { savedDraft: undefined }) }),
     )
     // After signing in again, reopen the message that was being written when the session ended.
@@ -208,7 +211,12 @@ export class Writing extends Store<WritingState> {
       this.undoPeriod.abort()
       return true
     }
-    if (this.state.isHidden && !(await finishPendingWork())) return false
+    if (this.state.isHidden) {
+      this.set({ isOpening: true })
+      const isSent = await finishPendingWork()
+      this.set({ isOpening: false })
+      if (!isSent) return false
+    }
     if (!this.isRunning) return false
     this.set({ intent, chosenAccount })
     this.workspace.navigation.set({ isSidebarOpen: false })
