@@ -562,6 +562,17 @@ test('people can still undo what they did during the countdown', async () => {
   expect(notices.state.undo?.text).toBe('Archived.')
 })
 
+test('a message without a recipient is rejected immediately, not after the countdown', async () => {
+  const sendDraft = vi.fn().mockRejectedValue(refused(400, 'INVALID_RECIPIENTS'))
+  const { composer } = await openComposer({}, { sendDraft })
+  composer.edit({ subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  writeUndoSendSeconds(SCOPE, 0)
+  expect(composer.state).toMatchObject({ open: true, sending: false, error: 'INVALID_RECIPIENTS' })
+})
+
 test('people who look away during the countdown learn that the server has canceled the message', async () => {
   const warning = 'The server canceled this submission.'
   const { composer } = await openComposer({}, { sendDraft: async () => ({ status: 'canceled', warning }) })

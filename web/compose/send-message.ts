@@ -1,4 +1,5 @@
 import type { SendRequest, SendStatus } from '../../shared/mail/drafts.ts'
+import { typedAddresses } from '../../shared/mail/mail-address.ts'
 import { describeRefusedRecipients } from '../../shared/mail/refused-recipients.ts'
 import { ApiError } from '../api/request.ts'
 import { hasErrorCode, UnconfirmedWrite } from '../api/unconfirmed-write.ts'
@@ -146,7 +147,10 @@ function savedRevision({ state: { record } }: Composer): string | undefined {
 /** Waits until sending can no longer be undone. Returns false if the user has undone it. */
 async function waitForUndo(composer: Composer, sendAt: string | undefined): Promise<boolean> {
   const { isSuspended } = composer.writing.workspace.environment
-  const seconds = sendAt || isSuspended() ? 0 : readUndoSendSeconds(composer.scope)
+  const { to, cc, bcc } = composer.state.record!.draft
+  // The mail server rejects a message without recipients. People should know that before they go on.
+  const hasRecipient = typedAddresses([to, cc, bcc].join()).length > 0
+  const seconds = sendAt || isSuspended() || !hasRecipient ? 0 : readUndoSendSeconds(composer.scope)
   if (!seconds) return true
   composer.writing.undoPeriod = new AbortController()
   const { signal } = composer.writing.undoPeriod
