@@ -455,10 +455,18 @@ test('the user can go on typing after undoing to send a reply', async ({ page, s
   await page.reload()
   await page.locator('.message-row').filter({ hasText: 'Ladder' }).click()
   await page.getByRole('button', { name: 'Reply', exact: true }).click()
-  await composer.getByLabel('Undo send').selectOption('30 seconds')
-  await composer.getByRole('button', { name: 'Send' }).click()
-  await page.getByRole('button', { name: 'Undo send' }).click()
-  await expect(composer.getByLabel('Message body')).toBeFocused()
+  const body = composer.getByLabel('Message body')
+  for (const format of ['plain', 'formatted']) {
+    if (format === 'formatted') await composer.getByRole('button', { name: 'Formatting' }).click()
+    await expect(body).toBeFocused()
+    await page.keyboard.type('Long')
+    await composer.getByLabel('Undo send').selectOption('30 seconds')
+    await composer.getByRole('button', { name: 'Send' }).click()
+    await page.getByRole('button', { name: 'Undo send' }).click()
+    await expect(body).toBeFocused()
+    await page.keyboard.type('er.')
+  }
+  await expect(body).toContainText('Longer.Longer.')
 })
 
 test('a message that is rejected after the countdown takes no words that are typed elsewhere', async ({

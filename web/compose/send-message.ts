@@ -154,6 +154,7 @@ async function waitForUndo(composer: Composer, sendAt: string | undefined): Prom
   if (!seconds) return true
   composer.writing.undoPeriod = new AbortController()
   const { signal } = composer.writing.undoPeriod
+  const caret = composer.editor?.caret ?? composer.fields.body?.selectionStart ?? null
   composer.setHidden(true)
   // In a background tab, browsers may call the timers of single seconds many seconds late, Safari even minutes.
   const end = performance.now() + seconds * 1000
@@ -162,6 +163,7 @@ async function waitForUndo(composer: Composer, sendAt: string | undefined): Prom
     await composer.whileOpen(pause(composer.clock, 1000, signal).catch(() => {}))
     if (!signal.aborted) continue
     if (signal.reason === SEND_NOW) break
+    composer.caret = caret
     composer.setHidden(false)
     composer.set({ status: 'Sending undone. Your message is still a saved draft.' })
     return false

@@ -14,6 +14,8 @@ import './editor.css'
 
 export interface RichTextHandle {
   ready: boolean
+  /** Where the caret is, for `focus`. */
+  caret: number
   /** The caret is placed as described for `Composer.caret`. */
   focus(caret?: number): void
   insertText(text: string): void
@@ -174,6 +176,9 @@ function handleOf(
   return {
     get ready() {
       return editor?.ready === true
+    },
+    get caret() {
+      return editor?.caret ?? 0
     },
     focus: (caret = 0) => editor?.focus(caret),
     insertText: (text) => editor?.insertText(text),

@@ -120,6 +120,11 @@ export class MessageEditor {
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
+  /** Where the caret is, for `focus`. */
+  get caret(): number {
+    return this.#caret() - 1
+  }
+
   /** Focuses the text. The caret is placed as described for `Composer.caret`. */
   focus(caret: number): void {
     this.framework.commands.focus(caret ? this.#selectionAt(caret).from : 'start')
