@@ -105,6 +105,18 @@ test.describe('with a session directory', () => {
     await page.keyboard.type(' Ada')
     await expect(body).toHaveText('Hello Ada')
   })
+
+  test('typing does not cover an error with the templates', async ({ page, tavro }) => {
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await page.getByRole('button', { name: 'Compose new message' }).click()
+    const composer = page.getByRole('dialog', { name: 'New message' })
+    await composer.getByLabel('Subject').fill('Pond')
+    await composer.getByRole('button', { name: 'Send', exact: true }).click()
+    await expect(composer.getByRole('alert')).toBeVisible()
+    await page.keyboard.press('t')
+    await composer.getByRole('button', { name: 'Close composer' }).click()
+  })
 })
 
 test.describe('on a phone', () => {

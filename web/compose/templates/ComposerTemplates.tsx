@@ -20,10 +20,12 @@ export function ComposerTemplates() {
   const scope = useWriting(({ source }) => source?.draftScope)
   const locked = useComposerState(isLocked)
   const [open, setOpen] = useState(false)
-  const canInsert = templates !== undefined && !locked
+  // If a message couldn't be sent after the countdown, the user may be typing something else.
+  const hasError = useComposerState(({ error }) => error !== '')
+  const hasShortcut = templates !== undefined && !locked && !hasError
 
   useEffect(() => {
-    if (!canInsert) return
+    if (!hasShortcut) return
     const handleKey = (event: KeyboardEvent) => {
       const { target, ctrlKey, metaKey, altKey } = event
       if (shortcutKey(event).toLowerCase() !== 't' || ctrlKey || metaKey || altKey || !(target instanceof HTMLElement))
@@ -35,7 +37,7 @@ export function ComposerTemplates() {
     }
     addEventListener('keydown', handleKey)
     return () => removeEventListener('keydown', handleKey)
-  }, [canInsert])
+  }, [hasShortcut])
 
   if (!templates) return null
   return (
