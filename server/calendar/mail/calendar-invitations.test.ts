@@ -119,18 +119,27 @@ describe.each(servers)('$name', (server) => {
     })
   })
 
-  test('offers no response to invitations in a shared calendar', async () => {
+  test.runIf(isStalwart)('people respond for the owner of a calendar that they may change', async () => {
     const host = 'mailto:host@elsewhere.example'
     const { calendars, id: owner } = mail.account(ben.login)
-    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+    const { shareWith } = calendars.calendars.get(calendars.defaultId)!
     const participants = {
-      ...guests(),
       host: { '@type': 'Participant', calendarAddress: host, roles: { owner: true } },
+      guest: { '@type': 'Participant', calendarAddress: `mailto:${ben.login}` },
     }
     const uid = crypto.randomUUID()
     const id = await put({ uid, start: '2032-05-03T10:00:00', organizerCalendarAddress: host, participants }, ben)
-    const shared = new CalendarInvitations(await connectionFor(mail, anna), owner)
-    expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toEqual({ available: false })
+    const shared = async () => new CalendarInvitations(await connectionFor(mail, anna), owner)
+    const view = async () => (await shared()).invitation(id, { uid, scope: 'series', recurrenceId: null })
+
+    shareWith.set(accountId, { ...allRights(CALENDAR_RIGHTS), mayRSVP: false, mayWriteAll: false })
+    expect(await view()).toEqual({ available: false })
+    shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+    // Stalwart doesn't send the reply, and Tavro can't.
+    expect(await view()).toMatchObject({ canRespond: false })
+    calendars.events.get(id)!.isUnscheduled = false
+    await (await shared()).respond(response(await view(), 'accepted'))
+    expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
   })
 
   test.runIf(isStalwart)('a member of a group answers an invitation to its mailbox', async () => {

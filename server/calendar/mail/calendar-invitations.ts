@@ -19,7 +19,7 @@ import { isRevision, same } from '../../lib/revision.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { groupAddresses, isFromGroup } from '../reading/group-meetings.ts'
+import { groupAddresses, isFromGroup, isGroupMember } from '../reading/group-meetings.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
@@ -69,6 +69,8 @@ const changed = () =>
   new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
 const OTHER_OCCURRENCE_REASON =
   'You were invited to several single occurrences of this series, and this server can send a response only for the first. Respond to this one by email.'
+const FORBIDDEN_REASON = 'This calendar does not allow invitation responses.'
+const OWNER_REASON = 'Only the owner of this calendar can respond to this invitation.'
 const UNVERIFIED = 'INVITATION_UNVERIFIED'
 const unverified = () =>
   new Failure(
@@ -208,7 +210,7 @@ export class CalendarInvitations {
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
     const current = isOccurrence ? row : series
-    const identities = await this.#actions.identities().catch(identitiesUnavailable)
+    const identities = await this.#actions.organizers().catch(identitiesUnavailable)
     const invited = ownParticipants(current, ownAddresses(identities), groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
     const { isStalwart } = this.#actions.calendars
@@ -220,7 +222,15 @@ export class CalendarInvitations {
     // If several occurrences are stored without their series, Stalwart can change only the first.
     const isFirst = !series.recurrenceId || !row.recurrenceId
     const reason = isFirst ? await this.#unavailableReason(series, current, isOccurrence) : OTHER_OCCURRENCE_REASON
+    // People who may only read a shared calendar aren't asked to respond for its owner.
+    if (reason === FORBIDDEN_REASON && this.#isShared) return undefined
     return { snapshot, series, current, participants, reason }
+  }
+
+  /** Whether somebody else has shared this calendar with the user. */
+  get #isShared(): boolean {
+    const { connection, accountId } = this.#actions.calendars
+    return accountId !== connection.session.primaryCalendarAccountId && !isGroupMember(connection, accountId)
   }
 
   async #unavailableReason(series: JsonObject, current: JsonObject, isOccurrence: boolean): Promise<string> {
@@ -234,7 +244,7 @@ export class CalendarInvitations {
     const { items } = await calendars.calendars()
     const rights = memberIds(series).map((id) => items.find((calendar) => calendar.id === id)?.myRights)
     if (rights.length === 0 || !rights.every((may) => may?.mayReadItems && (may.mayRSVP || may.mayWriteAll)))
-      return 'This calendar does not allow invitation responses.'
+      return FORBIDDEN_REASON
     if (sending !== true) return 'Invitation responses are not enabled for this connection.'
     const organizer = calendarAddress(series.organizerCalendarAddress)
     if (!organizer) return 'The invitation has no verified organizer reply address.'
@@ -243,6 +253,8 @@ export class CalendarInvitations {
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
     if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
+    // Tavro would have to send the reply, but can't do that in the owner's name.
+    if (this.#isShared && (await isUnscheduled(this.#actions, series))) return OWNER_REASON
     return ''
   }
 

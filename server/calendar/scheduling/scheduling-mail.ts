@@ -82,7 +82,7 @@ export async function removalMessage(
   event: JsonObject,
 ): Promise<SchedulingMessage | undefined> {
   if (event.isOrigin === false) {
-    const ownAddresses = (await actions.identities()).map(participantAddress)
+    const ownAddresses = (await actions.organizers()).map(participantAddress)
     const invited = participantsOf(event).filter((each) => ownAddresses.includes(participantAddress(each)))
     const groups = groupAddresses(actions.calendars)
     const guest = invited.find((each) => !groups.includes(participantAddress(each))) ?? invited[0]

@@ -255,7 +255,8 @@ export class CalendarActions {
   }
 
   /**
-   * Returns who organizes new events: the user, or the owner of a shared account, since that one receives the replies.
+   * Returns who organizes new events and responds to invitations: the user, or the owner of a shared account, since that
+   * one receives the replies.
    */
   async organizers(): Promise<JsonObject[]> {
     const { accountId, connection } = this.calendars
