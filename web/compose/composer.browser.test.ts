@@ -909,6 +909,7 @@ test.each([
   ["„jonas@tavro.test“ 'mira@tavro.test' o’neil@tavro.test?", "jonas@tavro.test, mira@tavro.test, o'neil@tavro.test"],
   ['メールはjonas@tavro.testまで', 'jonas@tavro.test'],
   ['用户@例子.中国', undefined],
+  ['jonas@ tavro.test\nmira @tavro.test\nada@@tavro.test', 'jonas@ tavro.test, mira @tavro.test, ada@@tavro.test'],
 ])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })
