@@ -755,6 +755,15 @@ test('messages in a folder that somebody else shares are answered and forwarded 
   stop()
 })
 
+test('people learn that the draft of a reply is not in the Drafts folder of the shared mailbox', async () => {
+  const ownAccount = { draftScope: SCOPE, accountName: 'Mira' } as LiveSource
+  const { composer } = await openComposer({}, { ownAccount })
+  composer.edit({ body: 'one' })
+  close(composer)
+  await pass(500)
+  expect(composer.writing.workspace.notices.state.notice).toBe('Saved to Drafts of Mira.')
+})
+
 test('a draft whose sender was removed can be sent after choosing another one', async () => {
   const draft = { id: 'd', draftId: 'd', identityId: '', to: 'jonas@tavro.test', cc: '', bcc: '', replyTo: '' }
   const loadDraft = async () => ({ ...draft, subject: 'Pond', body: 'one', attachments: [] }) as unknown as SavedDraft

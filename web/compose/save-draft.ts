@@ -240,7 +240,13 @@ export async function close(composer: Composer): Promise<void> {
   }
   if (!record || isSaved(record)) {
     const id = record?.draft.id
-    composer.writing.workspace.navigation.set({ savedDraft: id ? { scope: composer.scope, id } : undefined })
+    const { account, navigation } = composer.writing.workspace
+    navigation.set({ savedDraft: id ? { scope: composer.scope, id } : undefined })
+    const { source } = account.state
+    const ownAccount = source.mode === 'live' ? source.ownAccount : undefined
+    // People would look for it in the Drafts folder of the shared mailbox, which they see.
+    if (id && ownAccount?.draftScope === composer.scope)
+      composer.notify(`Saved to Drafts of ${ownAccount.accountName}.`)
     return discard(composer)
   }
   if (record.draft.submissionPending) {
