@@ -8,6 +8,7 @@ import type { LiveSource, MailFolder } from '../api/source.ts'
 import { pageClock } from '../lib/clock.ts'
 import { pageId } from '../lib/crash-detection.ts'
 import type { Environment } from '../lib/environment.ts'
+import { finishBeforeLeaving } from '../lib/unsaved-work.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { changeMailbox } from './change-mailbox.ts'
@@ -23,7 +24,7 @@ import { moveToTrash } from './move-to-trash.ts'
 import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
 import { close, saveAsCopy } from './save-draft.ts'
-import { send, sendWithout, undoSend } from './send-message.ts'
+import { send, sendNow, sendWithout, undoSend } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
 import { reportUnsent, unfinishedMessage } from './unfinished-sending.ts'
@@ -720,6 +721,24 @@ test('a message is remembered while it is being sent, even if the one before was
   expect(unfinishedMessage.read(SCOPE)).not.toBeNull()
   await pass(15_000)
   expect(unfinishedMessage.read(SCOPE)).toBeNull()
+})
+
+test('a quick reply is sent even if another message is started while the one before is still being sent', async () => {
+  const { composer, mail } = await openComposer()
+  const { commands } = composer.writing.workspace
+  const stop = composer.writing.start()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  writeUndoSendSeconds(SCOPE, 0)
+  const release = finishBeforeLeaving(() => sendNow(composer))
+  commands.state.reply!({ mode: 'reply', message, quick: { body: 'two', send: true, onTaken: () => {} } })
+  commands.state.compose!()
+  await pass(2000)
+  release()
+  stop()
+  expect(mail.sendDraft).toHaveBeenCalledTimes(2)
 })
 
 test('messages in a folder that somebody else shares are answered and forwarded from the own account', async () => {

@@ -211,6 +211,8 @@ export class Writing extends Store<WritingState> {
       this.undoPeriod.abort()
       return true
     }
+    // The message that is opening may be a quick reply, which would never be sent if another one replaced it.
+    if (this.state.isOpening) return false
     if (this.state.isHidden) {
       this.set({ isOpening: true })
       const isSent = await finishPendingWork()
