@@ -36,6 +36,10 @@ export function applyChangeResult(
   if (!row && (item.threadMember || isMemberOfRow(rows, id))) {
     const keep = (member: MailMessage) => automatic === true || belongs(member)
     list.set({ rows: patchThreadMember(rows, id, patch, keep) })
+    if (state.kept) {
+      const [message] = patchThreadMember([state.kept.message], id, patch, keep)
+      core.set({ kept: { ...state.kept, message: message! } })
+    }
     return
   }
 

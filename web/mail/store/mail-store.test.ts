@@ -6,6 +6,7 @@ import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
 import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { currentScope } from '../../workspace/account.ts'
+import { threadHasUnread } from '../threads.ts'
 import type { MailController } from './mail-controller.ts'
 import { openMailStore } from './test-mail-store.ts'
 
@@ -246,6 +247,22 @@ test('a message opened in the unread list stays there until another one is selec
   expect(mail().selected).toBe('m3')
   expect(ids()).not.toContain('m2')
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
+})
+
+test('a conversation opened in the unread list looks read', async () => {
+  const server = new TestServer(4, true)
+  server.arrive(9, 't3')
+  const { clock, mail } = await openMailbox(server, 'unread')
+  mail().select('m9')
+  await flushPromises()
+  await clock.advance(1)
+  await flushPromises()
+  expect(server.messages.filter(({ unread }) => !unread).map(({ id }) => id)).toEqual(['m9', 'm3'])
+  expect(
+    mail()
+      .rows.filter(threadHasUnread)
+      .map(({ id }) => id),
+  ).toEqual(['m1', 'm2', 'm4'])
 })
 
 test('archiving a message while it is being marked as read removes it from the list immediately, and both changes are saved', async () => {
