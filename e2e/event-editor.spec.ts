@@ -149,8 +149,16 @@ test('keeps the new title when another device moves the event, and saves it afte
   otherClient.using = ['urn:ietf:params:jmap:core', 'urn:ietf:params:jmap:calendars']
   const [event] = mail.account(ANN).calendars.events.all()
   await otherClient.call('CalendarEvent/set', { update: { [event!.id]: { start: '2033-06-08T17:00:00' } } })
+  const isInertWhileSaving = title.evaluate(
+    (field) =>
+      new Promise((resolve) => {
+        const observer = new MutationObserver(() => resolve(field.closest('[inert]') !== null))
+        observer.observe(field.closest('fieldset')!, { attributes: true })
+      }),
+  )
   await dialog.getByRole('button', { name: 'Save event' }).click()
   await expect(dialog.getByRole('alert')).toContainText('This event changed elsewhere.')
+  expect(await isInertWhileSaving).toBe(true)
   await expect(title).toHaveValue('Dig deeper')
 
   await dialog.getByRole('button', { name: 'Reload event' }).click()

@@ -148,7 +148,8 @@ export function EntryDialog(props: EntryDialogProps) {
       footer={footer()}
     >
       <Form id={formId} onSubmit={onSave}>
-        <fieldset disabled={busy || isUnconfirmed || isFinished || !canEdit} className="form">
+        {/* Otherwise, Orca reads out each field that is enabled again, but not the error. */}
+        <fieldset inert={busy} disabled={busy || isUnconfirmed || isFinished || !canEdit} className="form">
           {children}
         </fieldset>
       </Form>
