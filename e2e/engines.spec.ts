@@ -66,6 +66,7 @@ for (const [name, start] of Object.entries(engines)) {
 
       await page.click('button', 'Week')
       await page.find('.time-event *', subject)
+      expect(await page.run(scrollWeekSideways)).toBe(0)
       // WebKit's pictures can be outdated while the machine is busy.
       if (name === 'Firefox') {
         // The hours are separated by lines.
@@ -170,6 +171,14 @@ async function typeDateOver(page: DrivenPage, label: string): Promise<void> {
   for (const key of '02152027') await page.press(key)
   const date = () => page.run(() => document.querySelector<HTMLInputElement>('input[type=date]')?.value)
   await expect.poll(date).toBe('2027-02-15')
+}
+
+/** Scrolls by less than half a week. Returns how far the grid is from a whole week afterwards. */
+function scrollWeekSideways(): number {
+  const grid = document.querySelector('.calendar-time-scroll')!
+  const start = grid.scrollLeft
+  grid.scrollLeft += 100
+  return grid.scrollLeft - start
 }
 
 /** Returns the classes of all elements that can be scrolled sideways. */

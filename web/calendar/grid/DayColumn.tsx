@@ -12,6 +12,8 @@ interface DayColumnProps {
   day: string
   events: EventSummary[] | undefined
   drag: GridDrag
+  /** Whether scrolling sideways can end here. */
+  isSnapTarget: boolean
   /** Whether the column can't be focused or clicked, because it is out of sight. */
   isInert: boolean
   /** In minutes after midnight. Undefined unless the column shows today. */
@@ -31,9 +33,10 @@ const MIN_PREVIEW_HEIGHT = 15
 const NO_EVENTS: EventSummary[] = []
 
 /** A day of the time grid. Each minute is one pixel high. */
-export function DayColumn({ day, events = NO_EVENTS, drag, isInert, currentMinute }: DayColumnProps) {
+export function DayColumn({ day, events = NO_EVENTS, drag, isSnapTarget, isInert, currentMinute }: DayColumnProps) {
+  const className = isSnapTarget ? 'time-column snap' : 'time-column'
   return (
-    <section className="time-column" data-day={day} aria-label={formatLongDate(day)} inert={isInert}>
+    <section className={className} data-day={day} aria-label={formatLongDate(day)} inert={isInert}>
       <DayEvents day={day} events={events} drag={drag} />
       <DragOverlay drag={drag} />
       <PreviewBlock day={day} drag={drag} />

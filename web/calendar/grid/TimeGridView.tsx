@@ -73,11 +73,11 @@ export function TimeGridView({ view }: { view: GridView }) {
         <div className="time-grid" style={{ '--day-count': columns.length } as CSSProperties}>
           <div className="calendar-time-head">
             <small className="time-zone">{zone.split('/').at(-1)!.replaceAll('_', ' ')}</small>
-            {columns.map((day, column) => (
+            {columns.map((day) => (
               <button
                 key={day}
                 type="button"
-                className={span === 3 || column % span === 0 ? 'time-date snap' : 'time-date'}
+                className="time-date"
                 data-grid-day={day}
                 aria-description={formatLongDate(day)}
                 aria-current={day === today ? 'date' : undefined}
@@ -102,10 +102,11 @@ export function TimeGridView({ view }: { view: GridView }) {
             )}
           </div>
           <HourLabels />
-          {columns.map((day) => (
+          {columns.map((day, column) => (
             <DayColumn
               key={day}
               day={day}
+              isSnapTarget={span === 3 || column % span === 0}
               events={index.events.get(day)}
               drag={drag}
               isInert={isInert(day)}
