@@ -60,8 +60,10 @@ export async function findImportDuplicate(
           'IMPORT_CHECK_LIMIT',
           'More than 100,000 messages have this file size. This duplicate search needs a smaller mailbox.',
         )
-      const files = page.emails.map((email) => mail.file(email)).filter(({ id }) => !checkedIds.has(id))
-      if (files.some((file) => file.size !== size)) throw incomplete()
+      // Courier searches by the size on disk, where lines end with one character instead of two.
+      const files = page.emails
+        .map((email) => mail.file(email))
+        .filter((file) => file.size === size && !checkedIds.has(file.id))
       await checksums.request(files)
       for (const file of files) {
         signal?.throwIfAborted()
