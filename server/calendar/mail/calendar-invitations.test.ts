@@ -140,6 +140,10 @@ describe.each(servers)('$name', (server) => {
     calendars.events.get(id)!.isUnscheduled = false
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
+    // Stalwart could take the reply for that of the other guest.
+    const { content: stored } = calendars.events.get(id)!
+    stored.participants = { ...participants, self: { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` } }
+    expect(await view()).toMatchObject({ canRespond: false })
   })
 
   test.runIf(isStalwart)('a member of a group answers an invitation to its mailbox', async () => {

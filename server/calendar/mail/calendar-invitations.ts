@@ -227,6 +227,15 @@ export class CalendarInvitations {
     return { snapshot, series, current, participants, reason }
   }
 
+  /**
+   * Whether the mail server sends a reply of the owner of a shared calendar. Tavro can't do that in the owner's name. If
+   * the user is invited, too, Stalwart may take the reply for theirs and send nothing.
+   */
+  async #sendsOwnersReply(series: JsonObject, current: JsonObject): Promise<boolean> {
+    const own = ownAddresses(await this.#actions.identitiesOfUser())
+    return ownParticipants(current, own).length === 0 && !(await isUnscheduled(this.#actions, series))
+  }
+
   /** Whether somebody else has shared this calendar with the user. */
   get #isShared(): boolean {
     const { connection, accountId } = this.#actions.calendars
@@ -253,9 +262,7 @@ export class CalendarInvitations {
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
     if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
-    // Tavro would have to send the reply, but can't do that in the owner's name.
-    if (this.#isShared && (await isUnscheduled(this.#actions, series))) return OWNER_REASON
-    return ''
+    return this.#isShared && !(await this.#sendsOwnersReply(series, current)) ? OWNER_REASON : ''
   }
 
   /**
