@@ -211,6 +211,10 @@ export class Scheduling {
     const lacksGuest = (patch: JsonObject) => isObject(patch.participants) && !findParticipant(patch, this.#account)
     if (!this.#isStandard && Object.values(overridesOf(after.content)).some(lacksGuest))
       throw invalidProperties('An exception has other participants, but not this one.', 'participants')
+    // If somebody is invited under two addresses, Stalwart picks one at random. This is always the one without a reply.
+    const own = this.#account.calendars.identities.all().map((identity) => toLogin(identity.calendarAddress))
+    const invited = participantsOf(after.content).filter(([, guest]) => own.includes(toLogin(guest.calendarAddress)))
+    if (!this.#isStandard && invited.length > 1) return
     const organizer = this.#store.findByLogin(toLogin(after.content.organizerCalendarAddress))
     const participant = findParticipant(after.content, this.#account)
     const { uid } = after.content

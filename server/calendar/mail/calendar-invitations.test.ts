@@ -186,8 +186,12 @@ describe.each(servers)('$name', (server) => {
     const { id } = identities.add({ id: identities.newId(), name: 'Team', isDefault: false, ...team })
     const member = new CalendarInvitations(memberOf('team@tavro.test', connection), accountId)
     const view = await member.invitation(item.id, { uid: item.uid, scope: 'series', recurrenceId: null })
-    identities.remove(id)
     expect(view).toMatchObject({ participants: [{ participantId: 'a/b' }] })
+    // Stalwart could take the reply for that of the group, and send nothing.
+    const sent = mail.sent().length
+    await member.respond(response(view, 'accepted'))
+    identities.remove(id)
+    expect(mail.sent().slice(sent)).toMatchObject([{ from: anna.login, to: [ben.login] }])
   })
 
   test('reports a lost server response, and finds the response saved on the next attempt', async () => {

@@ -53,6 +53,11 @@ interface Invitation {
   participants: InvitationParticipant[]
   /** Why the user cannot respond; empty if they can. */
   reason: string
+  /**
+   * Whether the user is invited under several addresses, such as personally and with a group. Stalwart then picks one at
+   * random when it looks for a new response, and often finds none to send.
+   */
+  isInvitedTwice: boolean
 }
 
 const DAY_MS = 86_400_000
@@ -148,10 +153,10 @@ export class CalendarInvitations {
   /** Saves a response in the calendar. Returns whether Tavro has to send the reply to the organizer. */
   async #save(
     action: InvitationAction,
-    { snapshot, series, current }: Invitation,
+    { snapshot, series, current, isInvitedTwice }: Invitation,
     patch: JsonObject,
   ): Promise<boolean> {
-    const needsReply = awaitLater(isUnscheduled(this.#actions, series))
+    const needsReply = awaitLater(isInvitedTwice ? Promise.resolve(true) : isUnscheduled(this.#actions, series))
     const write = (sendSchedulingMessages: boolean, failures: WriteFailures, willReply: Promise<boolean> | true) => {
       const writeTarget = {
         ...this.#actions.writeTarget(snapshot, { sendSchedulingMessages }),
@@ -168,7 +173,7 @@ export class CalendarInvitations {
       isSchedulingRejected = isReplyRejected(error)
       return WRITE_FAILURES.rejected(error)
     }
-    const isNotifying = !isFromGroup(this.#actions.calendars, series)
+    const isNotifying = !isInvitedTwice && !isFromGroup(this.#actions.calendars, series)
     await write(isNotifying, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
       if (!isSchedulingRejected) throw error
       return write(false, WRITE_FAILURES, true)
@@ -210,12 +215,12 @@ export class CalendarInvitations {
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
     const current = isOccurrence ? row : series
-    const identities = await this.#actions.organizers().catch(identitiesUnavailable)
-    const invited = ownParticipants(current, ownAddresses(identities), groupAddresses(this.#actions.calendars))
+    const own = ownAddresses(await this.#actions.organizers().catch(identitiesUnavailable))
+    const invited = ownParticipants(current, own, groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
     const { isStalwart } = this.#actions.calendars
-    const participants = invited.map((own) => {
-      const participant = this.#withSentStatus(own, current)
+    const participants = invited.map((each) => {
+      const participant = this.#withSentStatus(each, current)
       if (isOccurrence) return withOpenSeries(participant, series)
       return isStalwart ? withOpenOccurrences(participant, series) : participant
     })
@@ -224,7 +229,8 @@ export class CalendarInvitations {
     const reason = isFirst ? await this.#unavailableReason(series, current, isOccurrence) : OTHER_OCCURRENCE_REASON
     // People who may only read a shared calendar aren't asked to respond for its owner.
     if (reason === FORBIDDEN_REASON && this.#isShared) return undefined
-    return { snapshot, series, current, participants, reason }
+    const isInvitedTwice = isStalwart && [series, current].some((event) => ownParticipants(event, own).length > 1)
+    return { snapshot, series, current, participants, reason, isInvitedTwice }
   }
 
   /**
