@@ -140,9 +140,13 @@ describe.each(servers)('$name', (server) => {
     calendars.events.get(id)!.isUnscheduled = false
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
-    // Stalwart could take the reply for that of the other guest.
+    // Stalwart would take the user for the one who responds, or for the organizer.
     const { content: stored } = calendars.events.get(id)!
-    stored.participants = { ...participants, self: { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` } }
+    const self = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` }
+    stored.participants = { ...participants, self }
+    expect(await view()).toMatchObject({ canRespond: false })
+    stored.organizerCalendarAddress = self.calendarAddress
+    stored.participants = { ...participants, host: { ...self, roles: { owner: true } } }
     expect(await view()).toMatchObject({ canRespond: false })
   })
 

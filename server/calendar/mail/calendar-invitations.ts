@@ -16,6 +16,7 @@ import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, same } from '../../lib/revision.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
 import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
@@ -234,12 +235,19 @@ export class CalendarInvitations {
   }
 
   /**
-   * Whether the mail server sends a reply of the owner of a shared calendar. Tavro can't do that in the owner's name. If
-   * the user is invited, too, Stalwart may take the reply for theirs and send nothing.
+   * Whether Stalwart sends a reply of the owner of a shared calendar, which Tavro can't do. Stalwart takes the user,
+   * the owner and their groups for one person. If another one of them takes part, it may send nothing, or send updates as
+   * the organizer.
    */
   async #sendsOwnersReply(series: JsonObject, current: JsonObject): Promise<boolean> {
-    const own = ownAddresses(await this.#actions.identitiesOfUser())
-    return ownParticipants(current, own).length === 0 && !(await isUnscheduled(this.#actions, series))
+    const [identities, groups, isSilent] = await Promise.all([
+      this.#actions.identitiesOfUser(),
+      this.#actions.groupsOfServer(),
+      isUnscheduled(this.#actions, series),
+    ])
+    const confusable = ownAddresses([...identities, ...groups])
+    const involved = [series.organizerCalendarAddress, ...participantsOf(current).map((one) => one.calendarAddress)]
+    return !isSilent && !involved.some((one) => confusable.has(calendarAddress(one)))
   }
 
   /** Whether somebody else has shared this calendar with the user. */
@@ -268,7 +276,8 @@ export class CalendarInvitations {
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
     if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
-    return this.#isShared && !(await this.#sendsOwnersReply(series, current)) ? OWNER_REASON : ''
+    if (calendars.isStalwart && this.#isShared && !(await this.#sendsOwnersReply(series, current))) return OWNER_REASON
+    return ''
   }
 
   /**

@@ -8,7 +8,7 @@ import {
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isNonEmptyString, isObject, isWholeNumber, trueKeys } from '../../../shared/lib/json.ts'
 import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
-import { CALENDARS, MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
+import { CALENDARS, MAIL, PRINCIPALS, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import {
   createObject,
@@ -79,7 +79,12 @@ const UNCERTAIN: ReadRules['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain()
 const OWNER_ONLY = 'IDENTITIES_OF_OWNER'
 /** For reading the addresses with which the user takes part in events. */
 const IDENTITIES: ReadRules = {
-  methods: { 'ParticipantIdentity/get': [CALENDARS], 'Identity/get': [MAIL, SUBMISSION] },
+  methods: {
+    'ParticipantIdentity/get': [CALENDARS],
+    'Identity/get': [MAIL, SUBMISSION],
+    'Principal/query': [PRINCIPALS],
+    'Principal/get': [PRINCIPALS],
+  },
   readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
   errors: { forbidden: [403, OWNER_ONLY, 'Only the owner of this account takes part in events.'] },
   failed: UNCERTAIN,
@@ -252,6 +257,16 @@ export class CalendarActions {
     const { primaryCalendarAccountId } = connection.session
     if (!primaryCalendarAccountId || primaryCalendarAccountId === accountId) return this.identities()
     return new CalendarActions(connection, primaryCalendarAccountId, { allowReadOnly: true }).identities()
+  }
+
+  /** Returns all groups of the mail server as identities; none if the user may not see them. */
+  async groupsOfServer(): Promise<JsonObject[]> {
+    const { connection, accountId } = this.calendars
+    const call = readCall(connection, connection.session.primaryCalendarAccountId ?? accountId, IDENTITIES)
+    const query = call('Principal/query', { filter: { type: 'group' } })
+    const groups = call('Principal/get', { ids: resultReference(query, '/ids'), properties: ['email'] })
+    const { list } = await groups.catch(() => ({ list: [] }))
+    return Array.isArray(list) ? list.filter(isObject).map(({ email }) => ({ calendarAddress: `mailto:${email}` })) : []
   }
 
   /**
