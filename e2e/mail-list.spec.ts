@@ -181,6 +181,11 @@ test('clicks with Ctrl select the open message and others, or take them out agai
   await expect(page.getByText('2 selected', { exact: true })).toBeVisible()
   await expect(rows.nth(1).getByRole('checkbox')).toBeChecked()
   await expect(rows.nth(4).getByRole('checkbox')).toBeChecked()
+
+  // On tablets, the buttons below the open message only have icons, and the number of messages that they change.
+  await page.setViewportSize({ width: 800, height: 900 })
+  const trash = page.locator('.reader-footer').getByRole('button', { name: 'Move to Trash' })
+  expect(await trash.evaluate((button) => getComputedStyle(button, '::after').content)).toBe('"2"')
 })
 
 test('the arrow keys continue at the message that was closed', async () => {

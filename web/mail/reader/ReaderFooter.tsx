@@ -26,6 +26,7 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
             className={action === trash ? 'delete-action' : undefined}
             title={action.blocked ?? (checked ? action.label : shortLabel(action))}
             aria-label={shortLabel(action)}
+            data-count={checked && action !== forward ? checked : undefined}
             disabled={mail.actionBusy || !action.allowed}
             onClick={action.run}
           >
