@@ -45,6 +45,7 @@ export class TestServer {
   }
 
   source(): LiveSource {
+    let foldersState: number | undefined
     return {
       mode: 'live',
       draftScope: `test ${crypto.randomUUID()}`,
@@ -52,7 +53,12 @@ export class TestServer {
       accountName: 'Home',
       username: 'nora',
       mailState: () => this.#respond('mailState', () => String(this.#state)),
-      mailboxes: () => this.#respond('mailboxes', () => this.folders),
+      mailboxes: () =>
+        this.#respond('mailboxes', () => {
+          foldersState = this.#state
+          return this.folders
+        }),
+      foldersChanged: () => foldersState !== this.#state,
       exportMessages: (ids) => this.#respond('exportMessages', () => ({ name: `${ids.join()}.zip`, size: 1, url: '' })),
       manageMailbox: () =>
         this.#respond('manageMailbox', () => {

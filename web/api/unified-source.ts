@@ -2,7 +2,7 @@ import type { MailCalendarSelection } from '../../shared/calendar/calendar-mail.
 import type { DraftScope } from './draft-scope.ts'
 import type { MeetingMembers } from './meetings.ts'
 import type { LiveSource, Peer } from './source.ts'
-import { NO_WRITING_OPTIONS, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
+import { NO_WRITING_OPTIONS, type UnifiedAccount, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { createFolderManager, createFolderSharing, createMessageChanger } from './unified-changes.ts'
 import { NO_MAILBOX_LOADED, UNAVAILABLE_STATE, UnifiedPages } from './unified-pages.ts'
 
@@ -32,6 +32,8 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     await accounts.reload(signal)
     if (accounts.all.every(({ error }) => error !== undefined)) throw new Error(NO_MAILBOX_LOADED)
   }
+  /** The accounts whose folders `mailboxes` has returned. */
+  let returnedAccounts: UnifiedAccount[] | undefined
 
   return {
     mode: 'live',
@@ -64,8 +66,12 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     },
     async mailboxes(signal) {
       await load(signal)
+      returnedAccounts = accounts.all
       return accounts.folders()
     },
+    foldersChanged: () =>
+      returnedAccounts !== accounts.all ||
+      accounts.all.some(({ boxes, source }) => boxes.length > 0 && source.foldersChanged?.()),
     async writingOptions(signal) {
       // Shares the request with `mailboxes` if both are called at the same time.
       await load(signal)

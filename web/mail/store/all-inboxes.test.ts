@@ -101,3 +101,14 @@ test('all mail can be scrolled through, even if more arrives in the meantime', a
   expect(new Set(rows.map(({ id }) => id)).size).toBe(rows.length)
   expect(rows).toHaveLength(240)
 })
+
+test('the folders show new mail, even if the user opens another one right after it has arrived', async () => {
+  const { source, work } = twoAccounts()
+  const { store, clock } = await openMailbox(source)
+  work.folders = work.folders.map((folder) => ({ ...folder, unreadEmails: 1 }))
+  work.arrive(500)
+  const { id } = store.read().mailboxes.at(-1)!
+  store.read().changeFolder(id)
+  await clock.advance(10_000)
+  expect(store.read().mailboxes.at(-1)).toMatchObject({ id, unreadEmails: 1 })
+})

@@ -41,6 +41,5 @@ async function refreshList(core: StoreCore, signal: AbortSignal): Promise<boolea
   if (!(await core.list.refresh(signal))) return false
   // While an account could not load, its writing options were unknown, too.
   if (errorCount() < oldCount) core.workspace.account.refreshWritingOptions().catch(() => {})
-  if (!core.source.foldersChanged) refreshMailboxes(core)
   return true
 }
