@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import { reportExpired } from '../api/request.ts'
 import { addUnsavedWork } from '../lib/unsaved-work.ts'
+import { forgetNavigationMemory } from '../ui/navigation-memory.ts'
 import { Connections } from './connections.ts'
 
 const session = (connectionId: string, username: string) =>
@@ -59,4 +60,25 @@ test('updates the shared accounts once there is no unsaved work', async () => {
   // The user was viewing a single mailbox and still is.
   expect(connections.state.allInboxes).toBe(false)
   end()
+})
+
+test('a reload opens the account that was viewed last', async () => {
+  const current = { ...mira, accounts: [...mira.accounts, { ...mira.accounts[0]!, id: 'shared' }] }
+  vi.stubGlobal('fetch', async (url: string) =>
+    Response.json(url.includes('/connections') ? { items: [current] } : current),
+  )
+  const open = async () => {
+    const connections = new Connections()
+    const stop = connections.start()
+    await vi.waitFor(() => expect(connections.state.active).toEqual(current))
+    return { connections, stop }
+  }
+  const { connections, stop } = await open()
+  await connections.chooseAccount('shared')
+  stop()
+  // Only lasts until the page is closed.
+  forgetNavigationMemory(mira.serverId, mira.username)
+  const reloaded = await open()
+  expect(reloaded.connections.state.accountId).toBe('shared')
+  reloaded.stop()
 })

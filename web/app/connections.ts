@@ -54,6 +54,7 @@ import {
 } from './startup-mailbox.ts'
 
 const LAST_CONNECTION_KEY = 'tavro:active-connection'
+const LAST_ACCOUNT_KEY = 'tavro:active-account'
 const ALL_INBOXES_KEY = 'tavro:all-inboxes'
 const SIGN_OUT_RETRY_MS = 15_000
 
@@ -397,7 +398,10 @@ export class Connections extends Store<ConnectionState> {
         signal,
       )
       if (isSuperseded()) return
-      this.#activateSession(session, startupAccountFor(startup, session))
+      // Somebody else's account, if the user was viewing one that is shared with them.
+      const lastAccount = session.accounts.find(({ id }) => id === readInTab(LAST_ACCOUNT_KEY))
+      const isLast = !isRequested && session.connectionId === preferredId
+      this.#activateSession(session, isLast ? lastAccount?.id : startupAccountFor(startup, session))
       openedSession = this.state.active
       const warning = urlConnectionId !== null && session.notRemembered ? SESSION_NOT_SAVED : ''
       const connectionError = isFallback && isRequested ? FALLBACK_OPENED : warning
@@ -459,7 +463,9 @@ export class Connections extends Store<ConnectionState> {
 
   #saveAccount(): void {
     const { active, accountId } = this.state
-    if (active) accountMemory(active).save({ accountId })
+    if (!active) return
+    accountMemory(active).save({ accountId })
+    writeInTab(LAST_ACCOUNT_KEY, accountId)
   }
 
   async #refreshConnections(signal?: AbortSignal): Promise<void> {
