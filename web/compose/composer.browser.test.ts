@@ -8,7 +8,7 @@ import type { LiveSource, MailFolder } from '../api/source.ts'
 import { pageClock } from '../lib/clock.ts'
 import { pageId } from '../lib/crash-detection.ts'
 import type { Environment } from '../lib/environment.ts'
-import { finishBeforeLeaving } from '../lib/unsaved-work.ts'
+import { addBackgroundWork } from '../lib/unsaved-work.ts'
 import { pastedAddresses } from '../ui/address-input.ts'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { changeMailbox } from './change-mailbox.ts'
@@ -24,7 +24,7 @@ import { moveToTrash } from './move-to-trash.ts'
 import { load } from './open-draft.ts'
 import { pasteFiles } from './paste-files.ts'
 import { close, saveAsCopy } from './save-draft.ts'
-import { send, sendNow, sendWithout, undoSend } from './send-message.ts'
+import { send, sendWithout, undoSend } from './send-message.ts'
 import { uploadSignatureImages } from './signatures/signature-uploads.ts'
 import { writeUndoSendSeconds } from './undo-send.ts'
 import { reportUnsent, unfinishedMessage } from './unfinished-sending.ts'
@@ -732,7 +732,8 @@ test('a quick reply is sent even if another message is started while the one bef
   send(composer)
   await pass(500)
   writeUndoSendSeconds(SCOPE, 0)
-  const release = finishBeforeLeaving(() => sendNow(composer))
+  // An import that runs in the background doesn't matter, since the user stays in the mailbox.
+  const release = addBackgroundWork(() => {})
   commands.state.reply!({ mode: 'reply', message, quick: { body: 'two', send: true, onTaken: () => {} } })
   commands.state.compose!()
   await pass(2000)

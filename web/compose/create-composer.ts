@@ -8,6 +8,7 @@ import type { Writing } from './writing.ts'
 /** Returns a composer that, once started, opens what the user wants to write, and saves it automatically. */
 export function createComposer(writing: Writing): Composer {
   const composer = new Composer(writing)
+  writing.sendNow = () => sendNow(composer)
   followIntent(composer)
   autosave(composer)
   finishBeforeSuspension(composer)

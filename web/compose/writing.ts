@@ -2,7 +2,6 @@ import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
 import type { LiveSource } from '../api/source.ts'
 import { Store } from '../lib/store.ts'
-import { finishPendingWork } from '../lib/unsaved-work.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
 import { allSources } from '../workspace/account.ts'
 import type { Workspace } from '../workspace/workspace.ts'
@@ -52,6 +51,8 @@ export class Writing extends Store<WritingState> {
   readonly workspace: Workspace
   /** Aborted to undo sending or, with `SEND_NOW` as the reason, to send without waiting. */
   undoPeriod = new AbortController()
+  /** Sends the hidden message without waiting for the countdown. Returns whether it was sent. Set by the composer. */
+  sendNow = async () => true
 
   constructor(workspace: Workspace) {
     super({ intent: null, otherSenders: [], isHidden: false, isOpening: false }, workspace.account)
@@ -215,7 +216,7 @@ export class Writing extends Store<WritingState> {
     if (this.state.isOpening) return false
     if (this.state.isHidden) {
       this.set({ isOpening: true })
-      const isSent = await finishPendingWork()
+      const isSent = await this.sendNow()
       this.set({ isOpening: false })
       if (!isSent) return false
     }
