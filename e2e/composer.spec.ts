@@ -537,8 +537,15 @@ test('a message to an unknown address stays a draft, the error names the address
   await writeMessage(page, composer)
   await composer.getByLabel('Recipient').fill('nobody@tavro.test')
   await composer.getByLabel('Undo send').selectOption('Off')
+  const isInertWhileSending = composer.locator('.dialog-body').evaluate(
+    (body) =>
+      new Promise((resolve) => {
+        new MutationObserver(() => resolve(body.matches('[inert]'))).observe(body, { attributes: true })
+      }),
+  )
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(composer.getByRole('alert')).toContainText('nobody@tavro.test')
+  expect(await isInertWhileSending).toBe(true)
   // Everything has already been saved.
   await expect(composer.getByRole('button', { name: 'Save draft' })).toBeEnabled()
   await expect(composer.getByRole('button', { name: 'Close without saving changes' })).toBeHidden()

@@ -27,6 +27,7 @@ export function ComposerDialog() {
   const notice = useComposerState((state) => state.notice)
   const draftId = useComposerState((state) => state.record?.draft.draftId)
   const busy = useComposerState(cannotClose)
+  const isSubmitting = useComposerState(({ sending, record }) => sending && record?.draft.submissionPending === true)
   useUnsavedWork(useComposerState(hasUnsavedWork))
 
   const submit = (event: FormEvent) => {
@@ -50,7 +51,8 @@ export function ComposerDialog() {
             onClick={() => close(composer)}
           />
         </div>
-        <div className="dialog-body scroller">
+        {/* Otherwise, Orca reads out each field that is enabled again, but not the error. */}
+        <div className="dialog-body scroller" inert={isSubmitting}>
           <SignatureNotice />
           {notice && <p className="composer-notice">{notice}</p>}
           {draftId ? (
