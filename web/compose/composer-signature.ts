@@ -1,8 +1,9 @@
 import type { SenderIdentity } from '../../shared/mail/mail.ts'
+import { collapseBlankLines } from '../safe-html/html-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
-import { textToHtml } from './composer-html.ts'
+import { composerFragment, textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import { doFileWork, isBlocked, setFiles } from './file-work.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
@@ -118,9 +119,11 @@ export function textWithoutSignature(composer: Composer): Pick<ComposerDraft, 'b
   const signatures = [appliedSignature, signatureHtmlToText(senderOf(composer)?.htmlSignature ?? '')]
   const unsigned = signatures.reduce(removeSignatureHtml, html)
   if (unsigned === html) return { body, html }
-  // In received messages, a "blockquote" element without a type may only be indented text.
-  const withCitations = unsigned.replace(/<blockquote\b/g, '$& type="cite"')
-  return { body: htmlToPlainText(withCitations), html: unsigned }
+  const blocks = Array.from(composerFragment(unsigned, []).children, ({ outerHTML }) =>
+    // In received messages, a "blockquote" element without a type may only be indented text.
+    htmlToPlainText(outerHTML.replace(/<blockquote\b/g, '$& type="cite"')),
+  )
+  return { body: collapseBlankLines(blocks.join('\n\n')), html: unsigned }
 }
 
 async function attachSignature(composer: Composer, sender: SenderIdentity, signal: AbortSignal) {

@@ -357,7 +357,7 @@ test.each([
     'formatted',
     '<div><b>Mira</b></div><div>Tavro</div>',
     { html: '<p>Dear all</p><p><strong>Mira</strong></p><p>Tavro<br></p><p>PS</p>' },
-    { body: 'Dear all\nPS', html: '<p>Dear all</p><p>PS</p>' },
+    { body: 'Dear all\n\nPS', html: '<p>Dear all</p><p>PS</p>' },
   ],
   ['edited', '', { body: 'Dear all\n\nMira K.' }, { body: 'Dear all\n\nMira K.', html: undefined }],
 ])('a template that is made from a message has no %s signature', async (_, htmlSignature, text, expected) => {
@@ -863,10 +863,10 @@ test('a message takes no formatted signature to another mailbox', async () => {
   composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
   const switchAccount = vi.spyOn(composer.writing, 'switchAccount').mockResolvedValue()
   const html = '<p>Dear all</p><p>Mira</p><p>Tavro</p><p>Ben wrote:</p><blockquote><p>Hi</p></blockquote>'
-  composer.edit({ html, body: 'Dear all\nMira\nTavro\nBen wrote:\n> Hi' })
+  composer.edit({ html, body: 'Dear all\n\nMira\n\nTavro\n\nBen wrote:\n\n> Hi' })
   await pass(2000)
   await changeMailbox(composer, key, 'j')
-  expect(switchAccount.mock.calls[0]?.[2].body).toBe('Dear all\nBen wrote:\n> Hi')
+  expect(switchAccount.mock.calls[0]?.[2].body).toBe('Dear all\n\nBen wrote:\n\n> Hi')
 })
 
 test('text is not lost if the mailbox that it is moved to never opens', async () => {
