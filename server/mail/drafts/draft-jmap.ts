@@ -154,7 +154,7 @@ export class DraftJmap {
     const basis: Basis = { ids: 'all', reread: () => this.#readNewState(draft, context, new Set(ids)) }
     const created = await this.#createRevision(
       { ...this.#writeTarget(state), basis },
-      draftMessage(draft, context, files),
+      draftMessage(draft, context, files, replaced?.email.keywords),
       files,
     )
 

@@ -1,4 +1,5 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import { deliveryHeaders } from './delivery-options.ts'
 import {
   contentFingerprint,
@@ -15,13 +16,22 @@ import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.t
 const PLAIN = { partId: 'body', type: 'text/plain' }
 const RICH = { partId: 'rich', type: 'text/html' }
 
-/** The Email object that stores a draft on the mail server. */
-export function draftMessage(draft: DraftInput, context: DraftContext, files: HashedFile[]): JsonObject {
+/**
+ * The Email object that stores a draft on the mail server. It keeps the star and the tags among `oldKeywords`, those of
+ * the revision that it replaces.
+ */
+export function draftMessage(
+  draft: DraftInput,
+  context: DraftContext,
+  files: HashedFile[],
+  oldKeywords: string[] = [],
+): JsonObject {
   const { html, inReplyTo, references } = draft
   const { identity, sender, replyTo, mailboxId } = context
+  const keptKeywords = oldKeywords.filter((keyword) => keyword === '$flagged' || validTagKeyword(keyword))
   return {
     mailboxIds: { [mailboxId]: true },
-    keywords: { $draft: true, $seen: true },
+    keywords: Object.fromEntries(['$draft', '$seen', ...keptKeywords].map((keyword) => [keyword, true])),
     from: [{ name: identity.name, email: sender }],
     subject: draft.subject,
     // Scheduled messages have the time of delivery in the Sent folder, too.

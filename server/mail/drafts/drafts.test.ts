@@ -4,7 +4,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import type { DraftAttachment, DraftSaveInput } from '../../../shared/mail/drafts.ts'
 import { fileName } from '../../../shared/mail/mail-body-files.ts'
-import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
+import { SEND_CANCELED, SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { BLOB } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
@@ -239,6 +239,14 @@ describe('saving a draft', () => {
     await expect(save(draft)).rejects.toThrow('This account is full')
     account.quota = null
     expect(await save(draft)).toMatchObject({ subject: 'Pond' })
+  })
+
+  test('keeps its star and tags', async () => {
+    const draft = newDraft()
+    const { id } = await save(draft)
+    addKeywords(id, '$flagged', 'kaufmann', SEND_CANCELED)
+    await save(nextSave(draft, { id }))
+    expect([...storedMessages(draft)[0]!.keywords]).toEqual(['$draft', '$seen', '$flagged', 'kaufmann'])
   })
 
   test('never removes a revision that is being sent', async () => {
