@@ -100,11 +100,13 @@ test('opens a shared item from its notification, even if its account is new in t
   await share('FileNode', 'Plans', { mayRead: true })
   await share('AddressBook', 'Choir', { mayRead: true })
   await share('Calendar', 'Concerts', { mayReadItems: true })
+  await share('Calendar', 'Rehearsals', { mayReadItems: true })
 
   const account = page.locator('select:visible', { has: page.locator('option', { hasText: 'anna@' }) })
   for (const [name, button] of [
     ['Choir', 'Open contacts'],
     ['Concerts', 'Open calendar'],
+    ['Rehearsals', 'Open calendar'],
     ['Plans', 'Open files'],
   ] as const) {
     await page.getByRole('button', { name: 'Notifications' }).click()
@@ -112,6 +114,7 @@ test('opens a shared item from its notification, even if its account is new in t
     await notice.getByRole('button', { name: button }).click()
     await expect(page.getByRole('dialog')).toHaveCount(0)
     await expect(account.locator('option:checked')).toHaveText(/anna/)
+    if (button === 'Open calendar') await expect(page.getByLabel('Calendar filter')).toContainText(name)
   }
   await expect(page.locator('.file-row', { hasText: 'Plans' })).toBeVisible()
 })

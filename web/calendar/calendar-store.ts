@@ -234,8 +234,12 @@ export class Calendar extends Store<CalendarState> {
   }
 
   selectAccount(accountId: string): void {
-    this.set({ calendars: [], calendarsReady: false, calendarsError: '' })
-    this.select({ accountId, calendarId: '' })
+    this.batch(() => {
+      this.set({ calendars: [], calendarsReady: false, calendarsError: '' })
+      this.select({ accountId, calendarId: '' })
+      // Necessary if the account is already shown, for example when one more of its calendars was shared.
+      this.#reload()
+    })
   }
 
   /** The new session may have access to other accounts, and may load what failed before. */
