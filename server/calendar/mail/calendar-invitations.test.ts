@@ -154,8 +154,11 @@ describe.each(servers)('$name', (server) => {
     const { view } = await open(await meeting())
     if (!view.available) throw new Error('No invitation')
     mail.account(anna.login).calendars.events.get(view.id)!.isUnscheduled = true
-    const session = { ...connection.session, primaryCalendarAccountId: 'member' }
-    const member = new CalendarInvitations(withChanges(connection, { session }), accountId)
+    const { calendars, id: ownId } = mail.account(ben.login)
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+    const both = await connectionFor(mail, anna)
+    const session = { ...both.session, primaryCalendarAccountId: ownId }
+    const member = new CalendarInvitations(withChanges(both, { session }), accountId)
     const sent = mail.sent().length
     await member.respond(response(view, 'accepted'))
     expect(mail.sent().slice(sent)).toMatchObject([{ from: anna.login, to: [ben.login] }])

@@ -55,10 +55,10 @@ interface Invitation {
   /** Why the user cannot respond; empty if they can. */
   reason: string
   /**
-   * Whether the user is invited under several addresses, such as personally and with a group. Stalwart then picks one at
-   * random when it looks for a new response, and often finds none to send.
+   * Whether Stalwart may send no reply, or a wrong one: it takes the user and their groups for one person. If several of
+   * these take part, for example because somebody is also invited with their team, it picks one at random.
    */
-  isInvitedTwice: boolean
+  isAmbiguous: boolean
 }
 
 const DAY_MS = 86_400_000
@@ -154,10 +154,10 @@ export class CalendarInvitations {
   /** Saves a response in the calendar. Returns whether Tavro has to send the reply to the organizer. */
   async #save(
     action: InvitationAction,
-    { snapshot, series, current, isInvitedTwice }: Invitation,
+    { snapshot, series, current, isAmbiguous }: Invitation,
     patch: JsonObject,
   ): Promise<boolean> {
-    const needsReply = awaitLater(isInvitedTwice ? Promise.resolve(true) : isUnscheduled(this.#actions, series))
+    const needsReply = awaitLater(isAmbiguous ? Promise.resolve(true) : isUnscheduled(this.#actions, series))
     const write = (sendSchedulingMessages: boolean, failures: WriteFailures, willReply: Promise<boolean> | true) => {
       const writeTarget = {
         ...this.#actions.writeTarget(snapshot, { sendSchedulingMessages }),
@@ -174,7 +174,7 @@ export class CalendarInvitations {
       isSchedulingRejected = isReplyRejected(error)
       return WRITE_FAILURES.rejected(error)
     }
-    const isNotifying = !isInvitedTwice && !isFromGroup(this.#actions.calendars, series)
+    const isNotifying = !isAmbiguous && !isFromGroup(this.#actions.calendars, series)
     await write(isNotifying, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
       if (!isSchedulingRejected) throw error
       return write(false, WRITE_FAILURES, true)
@@ -216,8 +216,11 @@ export class CalendarInvitations {
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
     const current = isOccurrence ? row : series
-    const own = ownAddresses(await this.#actions.organizers().catch(identitiesUnavailable))
-    const invited = ownParticipants(current, own, groupAddresses(this.#actions.calendars))
+    const [respondents, identities] = await Promise.all([
+      this.#actions.organizers(),
+      this.#actions.identitiesOfUser(),
+    ]).catch(identitiesUnavailable)
+    const invited = ownParticipants(current, ownAddresses(respondents), groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
     const { isStalwart } = this.#actions.calendars
     const participants = invited.map((each) => {
@@ -230,8 +233,9 @@ export class CalendarInvitations {
     const reason = isFirst ? await this.#unavailableReason(series, current, isOccurrence) : OTHER_OCCURRENCE_REASON
     // People who may only read a shared calendar aren't asked to respond for its owner.
     if (reason === FORBIDDEN_REASON && this.#isShared) return undefined
-    const isInvitedTwice = isStalwart && [series, current].some((event) => ownParticipants(event, own).length > 1)
-    return { snapshot, series, current, participants, reason, isInvitedTwice }
+    const own = ownAddresses([...respondents, ...identities])
+    const isAmbiguous = isStalwart && own.intersection(involvedAddresses(series, current)).size > 1
+    return { snapshot, series, current, participants, reason, isAmbiguous }
   }
 
   /**
@@ -245,9 +249,7 @@ export class CalendarInvitations {
       this.#actions.groupsOfServer(),
       isUnscheduled(this.#actions, series),
     ])
-    const confusable = ownAddresses([...identities, ...groups])
-    const involved = [series.organizerCalendarAddress, ...participantsOf(current).map((one) => one.calendarAddress)]
-    return !isSilent && !involved.some((one) => confusable.has(calendarAddress(one)))
+    return !isSilent && ownAddresses([...identities, ...groups]).isDisjointFrom(involvedAddresses(series, current))
   }
 
   /** Whether somebody else has shared this calendar with the user. */
@@ -341,6 +343,13 @@ export class CalendarInvitations {
 
 /** Identifies the version of an invitation that a guest responds to. */
 const revisionOf = (event: JsonObject) => eventFingerprint(withoutMembers(event, IGNORED_MEMBERS))
+
+/** The normalized addresses of the organizer and all other participants. */
+function involvedAddresses(series: JsonObject, current: JsonObject): Set<string> {
+  const participants = [...participantsOf(series), ...participantsOf(current)]
+  const addresses = [series.organizerCalendarAddress, ...participants.map((one) => one.calendarAddress)]
+  return new Set(addresses.map(calendarAddress))
+}
 
 function identitiesUnavailable(error: unknown): never {
   throw error instanceof Failure && error.code === 'EVENT_UNCERTAIN' ? unverified() : error
