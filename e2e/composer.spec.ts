@@ -121,7 +121,10 @@ test('saves a formatted message with an image and a large file, opens it after a
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
-test('an image that is deleted from the text is not sent either', async ({ page, server, composer }) => {
+test('an image that is deleted from the text is neither saved nor sent, but can be restored', {
+  tag: '@dovecot',
+}, async ({ page, server, composer }) => {
+  const savedFiles = async () => (await messagesInFolder(server, MIRA, 'Drafts')).flatMap((draft) => draft.attachments)
   const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
   await writeMessage(page, composer, { body: 'Hello' })
   await composer.getByRole('button', { name: 'Formatting' }).click()
@@ -130,11 +133,13 @@ test('an image that is deleted from the text is not sent either', async ({ page,
     .getByLabel('Choose inline images')
     .setInputFiles({ name: 'Secret.png', mimeType: 'image/png', buffer: picture })
   await expect(composer.getByRole('img', { name: 'Secret.png' })).toBeVisible()
-  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await expect.poll(savedFiles).toHaveLength(1)
   await page.keyboard.press('Control+Z')
   await expect(composer.getByText('Secret.png')).toBeHidden()
+  await expect.poll(savedFiles).toEqual([])
   await page.keyboard.press('Control+Shift+Z')
   await expect(composer.getByText('Secret.png')).toBeVisible()
+  await expect.poll(savedFiles).toHaveLength(1)
   await page.keyboard.press('Control+Z')
   await composer.getByRole('button', { name: 'Send' }).click()
   await expect(page.getByText('Submitted to your mail server.')).toBeVisible()

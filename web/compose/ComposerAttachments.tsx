@@ -7,7 +7,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { ProgressLine } from '../ui/ProgressLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
 import { isInlineImageFile } from './attachments.ts'
-import type { ComposerAttachment } from './composer-draft.ts'
+import { type ComposerAttachment, withoutDeleted } from './composer-draft.ts'
 import { addFiles, canAttachFiles, clearQueue, removeAttachment, uploadQueue } from './composer-files.ts'
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
@@ -20,7 +20,7 @@ import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 export function ComposerAttachments() {
   const composer = useComposer()
   const draftAttachments = useComposerState((state) => state.record!.draft.attachments)
-  const attachments = draftAttachments.filter(({ isDeleted }) => !isDeleted)
+  const attachments = withoutDeleted(draftAttachments)
   const hasQueue = useComposerState((state) => state.files.queue.length > 0)
   // `canAttachFiles` and `isSaveOpen` read the state, so they must run again after each change.
   const blocked = useComposerState(

@@ -6,7 +6,7 @@ export interface ComposerAttachment extends DraftAttachment {
   editorImageId?: string
   /** The image stays attached when it is deleted from the text, because the user has attached it as a file. */
   isFile?: true
-  /** The image was deleted from the text. It isn't sent, but stays in the draft until then, so that undo works. */
+  /** The image was deleted from the text. It isn't saved or sent, but stays in the composer, so that undo works. */
   isDeleted?: true
 }
 
@@ -27,6 +27,11 @@ export interface DraftRequest extends ComposerDraft {
   operationId: string
 }
 
+/** The attachments without images that were deleted from the text. */
+export function withoutDeleted(attachments: ComposerAttachment[]): ComposerAttachment[] {
+  return attachments.filter(({ isDeleted }) => !isDeleted)
+}
+
 /** Identifies the content of a draft. It needs to be saved only if this has changed. */
 export function draftFingerprint(draft: ComposerDraft): string {
   const { notifications, requireTls, readReceipt }: DeliveryOptions = draft.deliveryOptions ?? DEFAULT_DELIVERY
@@ -43,7 +48,7 @@ export function draftFingerprint(draft: ComposerDraft): string {
     draft.html ?? null,
     draft.inReplyTo ?? [],
     draft.references ?? [],
-    draft.attachments,
+    withoutDeleted(draft.attachments),
     notifications,
     requireTls,
     readReceipt,

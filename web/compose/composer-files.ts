@@ -4,9 +4,9 @@ import { formatTime } from '../lib/local-date-time.ts'
 import { uploadSequentially } from '../lib/upload-sequentially.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
-import type { ComposerAttachment } from './composer-draft.ts'
+import { type ComposerAttachment, withoutDeleted } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
-import { forgetDeletedImages, insertImage, keepAsFile } from './inline-images.ts'
+import { insertImage, keepAsFile } from './inline-images.ts'
 import { save } from './save-draft.ts'
 
 /** Files chosen as attachments, images chosen for the formatted body, or files pasted into it. */
@@ -21,8 +21,6 @@ export function canAttachFiles({ state, source, options }: Composer): boolean {
 
 export async function addFiles(composer: Composer, files: File[], kind: FileKind = 'attachment'): Promise<void> {
   if (!canAttachFiles(composer) || composer.state.files.work) return
-  // Nobody can see or remove them, so they must not take up the room.
-  if (!isWithinLimit(composer, files)) forgetDeletedImages(composer)
   const error = fileError(composer, files, kind)
   if (error) return setFiles(composer, { error })
   setQueue(
@@ -128,7 +126,7 @@ function setQueue(composer: Composer, queue: QueuedFile[]): void {
 }
 
 function isWithinLimit({ state, options }: Composer, files: File[]): boolean {
-  return hasRoom(state.record?.draft.attachments ?? [], files, options?.limits)
+  return hasRoom(withoutDeleted(state.record?.draft.attachments ?? []), files, options?.limits)
 }
 
 function fileError(composer: Composer, files: File[], kind: FileKind): string {

@@ -275,6 +275,7 @@ test('such a copy keeps its images, which the other draft no longer provides', a
   const saveDraft = async (draft: DraftRequest) => {
     saves.push(draft)
     if (draft.id) throw refused(409, 'DRAFT_CHANGED')
+    if (draft.attachments.some(({ uploadId }) => !uploadId)) throw refused(409, 'ATTACHMENT_CHANGED')
     const attachments = draft.attachments.map(({ uploadId: _, ...file }) => ({ ...file, sourceId: 'r', partId: '2' }))
     return { ...draft, attachments, id: 'r', requiresNewRevision: false } as unknown as SavedDraft
   }
@@ -412,7 +413,7 @@ test('an image that was deleted from the text takes up no room for other files',
   composer.edit({ attachments: [{ ...upload, uploadId: 'i', name: 'wrong.png', type: 'image/png', isDeleted: true }] })
   await addFiles(composer, [new File(['a'.repeat(900)], 'film.mov', { type: 'video/quicktime' })])
   expect(composer.state.files.error).toBe('')
-  expect(composer.state.record!.draft.attachments).toEqual([upload])
+  expect(composer.state.record!.draft.attachments).toContainEqual(upload)
 })
 
 test('text that is typed during a long upload is saved meanwhile', async () => {

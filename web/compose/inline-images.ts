@@ -35,13 +35,6 @@ export function keepAsFile(composer: Composer, cid: string): void {
   composer.edit({ attachments: attachments.map((one) => (composerImageKey(one) === cid ? asFile(one) : one)) })
 }
 
-/** Called before the message is sent or closed. After that, undo can't restore the images that were deleted. */
-export function forgetDeletedImages(composer: Composer): void {
-  const attachments = composer.state.record?.draft.attachments ?? []
-  if (attachments.some(({ isDeleted }) => isDeleted))
-    composer.changeDraft({ attachments: attachments.filter(({ isDeleted }) => !isDeleted) })
-}
-
 /** Adds the images of a signature to the attachments. Their files are kept for the preview. */
 export function withSignatureImages(
   { localImages }: Pick<Composer, 'localImages'>,

@@ -6,11 +6,16 @@ import { pause } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { attachmentKey, composerImageKey, mergeSavedAttachments } from './attachments.ts'
 import type { Composer } from './composer.ts'
-import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
+import {
+  type ComposerAttachment,
+  type ComposerDraft,
+  type DraftRequest,
+  draftFingerprint,
+  withoutDeleted,
+} from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
 import { isTextChanging } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
-import { forgetDeletedImages } from './inline-images.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
 const AUTOSAVE_DELAY_MS = 1000
@@ -109,15 +114,45 @@ export async function save(composer: Composer, savedDraft?: ComposerDraft): Prom
   if (!attempt.request && !hasSender(composer)) return
   const isAutosaved = savedDraft !== undefined
   composer.set({ busy: true, isAutosaved, error: '', saveFailure: null, canCopy: false, status: 'Saving to Drafts…' })
-  const request = attempt.request ?? { ...(savedDraft ?? draft), operationId: crypto.randomUUID() }
+  const send = (request: DraftRequest) =>
+    retryWhileBusy(composer, () => attempt.send(request, (draft) => composer.whileOpen(saveDraft(draft))))
+  let request = attempt.request ?? newRequest(savedDraft ?? draft)
   try {
-    const saved = await retryWhileBusy(composer, () =>
-      attempt.send(request, (draft) => composer.whileOpen(saveDraft(draft))),
-    )
+    const saved = await send(request).catch(async (error) => {
+      request = await withMissingImages(composer, request, error)
+      return send(request)
+    })
     applySavedDraft(composer, request, saved)
   } catch (error) {
     showSaveError(composer, await withSendStatus(composer, error))
   }
+}
+
+/** Deleted images are only kept for undo. On another device, they would look like attachments, and be sent. */
+function newRequest(draft: ComposerDraft): DraftRequest {
+  return { ...draft, attachments: withoutDeleted(draft.attachments), operationId: crypto.randomUUID() }
+}
+
+/**
+ * Uploads the images again that the saved draft no longer has: they were deleted and restored, or the draft was
+ * replaced on another device. Throws the error if there are none.
+ */
+async function withMissingImages(composer: Composer, request: DraftRequest, error: unknown): Promise<DraftRequest> {
+  const upload = composer.source?.uploadDraftFile
+  if (!(error instanceof ApiError) || error.code !== 'ATTACHMENT_CHANGED' || !upload) throw error
+  const uploads = new Map<string, DraftUpload>()
+  for (const attachment of request.attachments) {
+    const { uploadId, sourceId, name, type } = attachment
+    const image = composer.localImages.get(composerImageKey(attachment) ?? '')
+    if (!image || uploadId || sourceId === request.id) continue
+    const file = new File([image], name, { type })
+    uploads.set(attachmentKey(attachment), await composer.whileOpen(upload(file, composer.signal)))
+  }
+  if (uploads.size === 0) throw error
+  const replace = (attachments: ComposerAttachment[]) =>
+    attachments.map((attachment) => ({ ...attachment, ...uploads.get(attachmentKey(attachment)) }))
+  composer.changeDraft({ attachments: replace(composer.state.record!.draft.attachments) })
+  return newRequest({ ...request, attachments: replace(request.attachments) })
 }
 
 /** Whether the message has a complete sender. Otherwise says what is missing. */
@@ -184,16 +219,11 @@ function showSaveError(composer: Composer, error: unknown): void {
 export async function saveAsCopy(composer: Composer): Promise<void> {
   const { record, canCopy, busy, sending, files } = composer.state
   if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
-  composer.set({ busy: true, canCopy: false })
-  const images = await composer.whileOpen(uploadImages(composer))
-  const current = composer.state.record!
-  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = current.draft
-  const attachments = text.attachments.map((file) => ({ ...file, ...images.get(attachmentKey(file)) }))
-  const draft = { ...text, attachments, draftId: crypto.randomUUID() }
+  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
+  const draft = { ...text, draftId: crypto.randomUUID() }
   composer.setRecord(
-    { ...current, draft, saved: '', save: newSave() },
+    { ...record, draft, saved: '', save: newSave() },
     {
-      busy: false,
       title: 'New draft copy',
       notice:
         'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
@@ -206,23 +236,6 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   await save(composer)
 }
 
-/**
- * Uploads the images of the message again. Those in the other draft can no longer be used once it has been replaced.
- * Returns the uploads by the keys of the attachments.
- */
-async function uploadImages({ state, source, localImages, signal }: Composer): Promise<Map<string, DraftUpload>> {
-  const uploads = new Map<string, DraftUpload>()
-  for (const attachment of state.record!.draft.attachments) {
-    const image = localImages.get(composerImageKey(attachment) ?? '')
-    if (!image || attachment.uploadId) continue
-    const file = new File([image], attachment.name, { type: attachment.type })
-    // If this fails, saving the copy says that the image is unavailable.
-    const upload = await source?.uploadDraftFile?.(file, signal).catch(() => undefined)
-    if (upload) uploads.set(attachmentKey(attachment), upload)
-  }
-  return uploads
-}
-
 /** Closes the composer when everything is saved. */
 export async function close(composer: Composer): Promise<void> {
   const { busy, sending, files } = composer.state
@@ -231,7 +244,6 @@ export async function close(composer: Composer): Promise<void> {
     if (composer.state.record) composer.set({ closing: true })
     return
   }
-  forgetDeletedImages(composer)
   const { record } = composer.state
   if (record?.pendingFileNames.length) {
     const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'

@@ -11,7 +11,6 @@ import type { Composer, MissingPart } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { senderOf } from './composer-sender.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
-import { forgetDeletedImages } from './inline-images.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
 import { CONFLICT_CODES, discard, hasSender, saveAll } from './save-draft.ts'
 import { readUndoSendSeconds } from './undo-send.ts'
@@ -85,7 +84,6 @@ async function saveForSending(composer: Composer, sendAt: string | undefined): P
 
 /** Saves the message with the date of sending. Returns the id of the saved draft, or undefined if that failed. */
 async function saveWithDate(composer: Composer, sendAt: string | undefined): Promise<string | undefined> {
-  forgetDeletedImages(composer)
   composer.changeDraft({ sentAt: sendAt, ...(hasOldDate(composer.state.record!) && { requiresNewRevision: true }) })
   await saveAll(composer)
   return savedRevision(composer)
