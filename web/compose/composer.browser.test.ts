@@ -622,10 +622,17 @@ test('a phone saves or sends the message as soon as the page is in the backgroun
     suspend = run
     return () => {}
   }
-  const { composer, saves, mail } = await openComposer({}, {}, writingOptions, { onSuspend })
+  const { composer, saves, failures, mail } = await openComposer({}, {}, writingOptions, { onSuspend })
   composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
   suspend()
   expect(saves).toHaveLength(1)
+  await pass(500)
+  // A moment ago, there was no connection.
+  failures.push(refused(503, 'CONNECTION_FAILED'))
+  composer.edit({ body: 'one two' })
+  await pass(1200)
+  suspend()
+  expect(saves.map(({ body }) => body)).toEqual(['one', 'one two', 'one two'])
   writeUndoSendSeconds(SCOPE, 10)
   send(composer)
   await pass(500)

@@ -1,6 +1,6 @@
 import { Composer } from './composer.ts'
 import { followIntent } from './open-draft.ts'
-import { autosave, saveChanges } from './save-draft.ts'
+import { allowRetry, autosave, saveChanges } from './save-draft.ts'
 import { sendNow } from './send-message.ts'
 import { rememberWhileSending } from './unfinished-sending.ts'
 import type { Writing } from './writing.ts'
@@ -22,6 +22,7 @@ export function createComposer(writing: Writing): Composer {
  */
 function finishBeforeSuspension(composer: Composer): void {
   const finish = () => {
+    allowRetry(composer)
     saveChanges(composer)
     sendNow(composer)
   }

@@ -56,9 +56,13 @@ export function autosave(composer: Composer): void {
   // Separate from the effect above, so that typing doesn't postpone the retry.
   composer.effect(
     () => [composer.state.error !== '' && composer.state.saveFailure === 'temporary'],
-    (canRetry) =>
-      canRetry ? composer.clock.after(RETRY_DELAY_MS, () => composer.set({ error: '', saveFailure: null })) : undefined,
+    (canRetry) => (canRetry ? composer.clock.after(RETRY_DELAY_MS, () => allowRetry(composer)) : undefined),
   )
+}
+
+/** After a temporary error, changes aren't saved until this is called. */
+export function allowRetry(composer: Composer): void {
+  if (composer.state.saveFailure === 'temporary') composer.set({ error: '', saveFailure: null })
 }
 
 export function saveChanges(composer: Composer): void {
