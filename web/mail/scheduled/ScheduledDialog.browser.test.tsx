@@ -2,8 +2,10 @@ import '../../styles/index.css'
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
+import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
+import { ScheduledEntry } from '../sidebar/ScheduledEntry.tsx'
 import { withMail } from '../test-mail.ts'
 import { ScheduledDialog } from './ScheduledDialog.tsx'
 
@@ -123,4 +125,13 @@ test('"Refresh" has the focus again after the list has loaded', async () => {
   respond({ items: [item('b')], queryState: 's', nextPosition: null })
   await expect.element(row('Subject b')).toBeVisible()
   await expect.element(refresh).toHaveFocus()
+})
+
+test('replies to messages in a shared mailbox are listed there, although they leave from the own account', async () => {
+  const page = async (): Promise<ScheduledPage> => ({ items: [item('a')], queryState: 's', nextPosition: null })
+  const ownAccount = { draftScope: 'own', scheduled: page, cancelScheduled: vi.fn() } as Partial<LiveSource>
+  const workspace = testWorkspace({ ownAccount: ownAccount as LiveSource }, { sendingEnabled: false } as WritingOptions)
+  const { getByRole } = await render(withMail({}, <ScheduledEntry />, workspace))
+  await getByRole('button', { name: 'Scheduled' }).click()
+  await expect.element(getByRole('listitem', { name: 'Subject a' })).toBeVisible()
 })

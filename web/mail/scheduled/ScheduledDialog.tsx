@@ -11,7 +11,7 @@ import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
-import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { scheduledSources } from './scheduled-sources.ts'
 import '../../ui/settings-row.css'
 import './scheduled.css'
@@ -23,7 +23,8 @@ const NO_PAGE: ScheduledPage = { items: [], queryState: '', nextPosition: null }
 export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const { account: currentAccount, commands, navigation } = useWorkspace()
   const { lastScheduledAccount } = navigation.state
-  const sources = scheduledSources(useSource(), lastScheduledAccount)
+  const canSend = useWritingOptions()?.sendingEnabled !== false
+  const sources = scheduledSources(useSource(), canSend, lastScheduledAccount)
   const [account, setAccount] = useState(() =>
     Math.max(
       0,

@@ -11,8 +11,8 @@ const ScheduledDialog = lazyComponent(
 
 /** Opens the list of scheduled messages. */
 export function ScheduledEntry() {
-  const sending = useWritingOptions()?.sendingEnabled === true
-  const isAvailable = scheduledSources(useSource()).length > 0 && sending
+  const canSend = useWritingOptions()?.sendingEnabled === true
+  const isAvailable = scheduledSources(useSource(), canSend).length > 0
   const [open, setOpen] = useState(false)
   if (!isAvailable) return null
   return (
