@@ -3,12 +3,13 @@ import { Alert } from '../../ui/Alert.tsx'
 import { ChooseMailbox } from '../../ui/ChooseMailbox.tsx'
 import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow, SettingsSelectRow } from '../../ui/SettingsRow.tsx'
-import { accountSource, workspaceScope } from '../../workspace/account.ts'
+import { accountSource } from '../../workspace/account.ts'
 import { useBusy, useSource, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { UNDO_SEND_CHOICES } from '../undo-send.ts'
 import { SenderList } from './SenderList.tsx'
 import { SignatureUseSettings } from './SignatureUseSettings.tsx'
 import type { UndoSend } from './use-undo-send.ts'
+import { useWritingScope } from './use-writing-scope.ts'
 
 const UNDO_OPTIONS = UNDO_SEND_CHOICES.map((value) => ({ value, label: value ? `${value} seconds` : 'Off' }))
 
@@ -24,7 +25,7 @@ export function WritingSettings({ undoSend, onOpen, onSwitch }: WritingSettingsP
   const editable = options?.identityEditingEnabled === true
   const source = useSource()
   const isCombined = source.mode === 'live' && source.unified !== undefined
-  const scope = workspaceScope(source)
+  const scope = useWritingScope()
   const hasTemplates =
     !isCombined && options?.draftsEnabled === true && accountSource(source, scope)?.templates !== undefined
   const busy = useBusy()

@@ -1,9 +1,8 @@
 import { useReducer } from 'react'
-import { workspaceScope } from '../../workspace/account.ts'
-import { useSource } from '../../workspace/use-workspace.ts'
 import { readUndoSendSeconds, writeUndoSendSeconds } from '../undo-send.ts'
+import { useWritingScope } from './use-writing-scope.ts'
 
-/** How long sending can be undone in the default account. */
+/** How long sending can be undone in the account that messages are written in. */
 export interface UndoSend {
   seconds: number
   /** Returns false if the browser could not store it. */
@@ -11,7 +10,7 @@ export interface UndoSend {
 }
 
 export function useUndoSend(): UndoSend {
-  const scope = workspaceScope(useSource())
+  const scope = useWritingScope()
   const [, update] = useReducer((count: number) => count + 1, 0)
   return {
     seconds: readUndoSendSeconds(scope),
