@@ -106,6 +106,21 @@ test.describe('with a session directory', () => {
     await expect(body).toHaveText('Hello Ada')
   })
 
+  test('people can go on writing a formatted message after a look at the templates', async ({ page, tavro }) => {
+    await page.goto(tavro.url)
+    await signIn(page, 'mira@tavro.test')
+    await page.getByRole('button', { name: 'Compose new message' }).click()
+    await page.getByRole('button', { name: 'Formatting' }).click()
+    const body = page.getByLabel('Message body')
+    await body.click()
+    await page.keyboard.type('Hello')
+    await page.getByRole('button', { name: 'Templates' }).click()
+    await page.getByRole('button', { name: 'Done' }).click()
+    await expect(body).toBeFocused()
+    await page.keyboard.type(' Ada')
+    await expect(body).toHaveText('Hello Ada')
+  })
+
   test('typing does not cover an error with the templates', async ({ page, tavro }) => {
     await page.goto(tavro.url)
     await signIn(page, 'mira@tavro.test')

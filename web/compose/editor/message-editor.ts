@@ -13,6 +13,7 @@ import { ImagePreviewRegistry } from './image-previews.ts'
 import { continueBelow, ensureLineBelow } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
+import { restoreCaret } from './restore-caret.ts'
 
 /** The toolbar covers the top of the text while scrolling. The caret must not be hidden under it. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 12, left: 0 }
@@ -67,6 +68,7 @@ export class MessageEditor {
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
+          focus: restoreCaret,
           // Escape belongs to the dialog.
           keydown: (_, { key }) => key === 'Escape',
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
