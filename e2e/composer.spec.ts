@@ -299,6 +299,20 @@ test('the keyboard leads from the subject to the text, and the cursor never hide
   expect(line!.y).toBeGreaterThan(tools!.y + tools!.height)
 })
 
+test('people can go on writing after they have inserted a signature', async ({ page, composer, developmentServer }) => {
+  developmentServer.account(MIRA).identities.all()[0]!.textSignature = 'Mira'
+  await page.reload()
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  const body = composer.getByLabel('Message body')
+  await body.fill('Hello!\nBelow')
+  await body.press('Home')
+  await body.press('ArrowLeft')
+  await composer.getByRole('button', { name: 'Insert signature' }).click()
+  await expect(body).toHaveValue(/Mira/)
+  await page.keyboard.type('PS')
+  await expect(body).toHaveValue('Hello!\n\nMira\nPS\nBelow')
+})
+
 test.describe('above the keyboard of a phone', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 280, height: 350 } })
 

@@ -72,7 +72,13 @@ function InsertSignature() {
   const isVisible = useComposerState(() => hasSignature(senderOf(composer)))
   if (!isVisible) return null
   return (
-    <button type="button" className="quiet" disabled={disabled} onClick={() => insertSignature(composer)}>
+    <button
+      type="button"
+      className="quiet"
+      disabled={disabled}
+      onMouseDown={keepWriting}
+      onClick={() => insertSignature(composer)}
+    >
       <Icon name="pen-line" />
       Insert signature
     </button>

@@ -182,4 +182,7 @@ function insertIntoText(
     { ...composer.state.record!, draft, appliedSignature: block },
     { status: 'Unsaved changes', notice: '', prompt: null },
   )
+  // Browsers move the caret to the end of the text, which may be far below.
+  const caretBelow = before.length + block.length
+  requestAnimationFrame(() => composer.fields.body?.setSelectionRange(caretBelow, caretBelow))
 }
