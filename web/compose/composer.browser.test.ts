@@ -750,7 +750,7 @@ test('a quick reply is sent even if another message is started while the one bef
   expect(mail.sendDraft).toHaveBeenCalledTimes(2)
 })
 
-test('messages in a folder that somebody else shares are answered and forwarded from the own account', async () => {
+test('in a shared mailbox, messages are written, answered and forwarded from the own account', async () => {
   const ownAccount = { draftScope: SCOPE, writingOptions: async () => writingOptions } as LiveSource
   const file = { sourceId: 'm', partId: '2', blobId: 'b', name: 'plan.pdf', type: 'application/pdf', size: 5 }
   const message = {
@@ -780,6 +780,13 @@ test('messages in a folder that somebody else shares are answered and forwarded 
   expect(chosenAccount?.source).toBe(ownAccount)
   expect(intent?.files).toMatchObject([{ name: 'plan.pdf', size: 5 }])
   expect(intent?.reply?.message.forwardAttachments).toEqual([])
+  writing.close()
+  workspace.commands.state.compose!({ to: 'jonas@tavro.test' })
+  await pass(0)
+  expect(writing.state).toMatchObject({
+    intent: { fields: { to: 'jonas@tavro.test' } },
+    chosenAccount: { source: ownAccount },
+  })
   stop()
 })
 

@@ -143,7 +143,11 @@ export class Writing extends Store<WritingState> {
       },
     )
     this.effect(
-      () => [!this.#liveSource || account.state.writingOptions?.draftsEnabled],
+      () => [
+        !this.#liveSource ||
+          this.#liveSource.ownAccount !== undefined ||
+          account.state.writingOptions?.draftsEnabled === true,
+      ],
       (canWrite) => {
         if (!canWrite) return
         commands.set({
