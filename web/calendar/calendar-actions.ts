@@ -17,8 +17,7 @@ function detailsAction(label: string, calendar: Calendar, event: EventSummary): 
 }
 
 function eventActions(calendar: Calendar, event: EventSummary): Action[] {
-  const { account, notices } = calendar.workspace
-  const { draftsEnabled, uploadsEnabled } = account.state.writingOptions ?? {}
+  const { commands, notices } = calendar.workspace
   const copyTitle = async () => {
     const isCopied = await copyText(event.title, notices.notify, 'Could not copy the event title.')
     if (isCopied) notices.notify('Event title copied.')
@@ -39,7 +38,7 @@ function eventActions(calendar: Calendar, event: EventSummary): Action[] {
       label: 'Forward by email',
       icon: 'forward',
       group: 'communicate',
-      allowed: draftsEnabled === true && uploadsEnabled === true,
+      allowed: commands.state.composeWithFile !== undefined,
       run: () => calendar.openDialog({ kind: 'event', event, action: 'forward' }),
     },
     {

@@ -781,10 +781,10 @@ test('in a shared mailbox, messages are written, answered and forwarded from the
   expect(intent?.files).toMatchObject([{ name: 'plan.pdf', size: 5 }])
   expect(intent?.reply?.message.forwardAttachments).toEqual([])
   writing.close()
-  workspace.commands.state.compose!({ to: 'jonas@tavro.test' })
+  workspace.commands.state.composeWithFile!(new File([], 'talk.ics'), 'Fwd: Talk', '')
   await pass(0)
   expect(writing.state).toMatchObject({
-    intent: { fields: { to: 'jonas@tavro.test' } },
+    intent: { fields: { subject: 'Fwd: Talk' } },
     chosenAccount: { source: ownAccount },
   })
   stop()

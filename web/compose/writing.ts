@@ -143,18 +143,19 @@ export class Writing extends Store<WritingState> {
       },
     )
     this.effect(
-      () => [
-        !this.#liveSource ||
-          this.#liveSource.ownAccount !== undefined ||
-          account.state.writingOptions?.draftsEnabled === true,
-      ],
-      (canWrite) => {
+      () => {
+        const { draftsEnabled = !this.#liveSource, uploadsEnabled = false } = account.state.writingOptions ?? {}
+        const hasOwnAccount = this.#liveSource?.ownAccount !== undefined
+        return [hasOwnAccount || draftsEnabled, hasOwnAccount || (draftsEnabled && uploadsEnabled)]
+      },
+      (canWrite, canAttach) => {
         if (!canWrite) return
-        commands.set({
-          compose: (fields) => this.#openFor(undefined, { fields }),
-          composeWithFile: (file, subject, body) =>
-            this.#openFor(undefined, { files: [file], fields: { subject, body } }),
-        })
+        commands.set({ compose: (fields) => this.#openFor(undefined, { fields }) })
+        if (canAttach)
+          commands.set({
+            composeWithFile: (file, subject, body) =>
+              this.#openFor(undefined, { files: [file], fields: { subject, body } }),
+          })
         return () => commands.set({ compose: undefined, composeWithFile: undefined })
       },
     )

@@ -9,7 +9,7 @@ import { StatusLine } from '../ui/StatusLine.tsx'
 import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useScrollMemory } from '../ui/use-scroll-memory.ts'
 import { useTask } from '../ui/use-task.ts'
-import { useWorkspace, useWritingOptions } from '../workspace/use-workspace.ts'
+import { useWorkspace } from '../workspace/use-workspace.ts'
 import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
 import { allowsEvent, canWriteAccount } from './calendar-rights.ts'
@@ -252,7 +252,6 @@ function DetailButtons(props: DetailButtonsProps) {
 /** Opens the composer with the event as an attached calendar file. */
 function useForwarding({ source, account, event, zone, onClose }: EventDialogProps) {
   const composeWithFile = useStore(useWorkspace().commands, ({ composeWithFile }) => composeWithFile)
-  const uploads = useWritingOptions()?.uploadsEnabled === true
   const { busy, error, run } = useTask()
   const { id, uid, recurrenceId } = event
   const start = (displayedEvent: EventSummary, scope: EventScope) =>
@@ -268,5 +267,5 @@ function useForwarding({ source, account, event, zone, onClose }: EventDialogPro
       const file = new File([text], filename, { type })
       if (await composeWithFile?.(file, `Fwd: ${title}`, lines.join('\n'))) onClose()
     }, 'This appointment could not be prepared.')
-  return { allowed: composeWithFile !== undefined && uploads, busy, error, start }
+  return { allowed: composeWithFile !== undefined, busy, error, start }
 }

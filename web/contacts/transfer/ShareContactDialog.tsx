@@ -8,7 +8,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
+import { useWorkspace } from '../../workspace/use-workspace.ts'
 import { useContactAccount } from '../use-contacts.ts'
 import { exportFile } from './export-file.ts'
 import { withMembers } from './with-members.ts'
@@ -26,7 +26,6 @@ export function ShareContactDialog({ contact: { id, kind, name }, onClose }: Sha
   const { commands, environment } = useWorkspace()
   const { clock } = environment
   const compose = useStore(commands, ({ composeWithFile }) => composeWithFile)
-  const canUpload = useWritingOptions()?.uploadsEnabled === true
   const { data: file, error: loadError, run, retry } = useLatestRequest<File>(NOT_PREPARED)
   const { busy, error, run: share } = useTask()
   useEffect(() => {
@@ -71,7 +70,7 @@ export function ShareContactDialog({ contact: { id, kind, name }, onClose }: Sha
               <Icon name="download" />
               Download vCard
             </button>
-            {compose && canUpload && (
+            {compose && (
               <button type="button" disabled={busy} onClick={() => shareByMail(file)}>
                 <Icon name="mail" />
                 Share by email
