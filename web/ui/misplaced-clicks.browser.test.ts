@@ -109,6 +109,21 @@ test('a slow double click on "Review changes" does not apply them', () => {
   expect(apply).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on "Cancel" does not discard the edits', () => {
+  document.body.innerHTML = '<dialog open><button>Cancel</button></dialog>'
+  const dialog = document.querySelector('dialog')!
+  const discard = vi.fn()
+  dialog.querySelector('button')!.onclick = () => {
+    dialog.innerHTML = '<div class="confirmation"><button>Discard edits</button></div>'
+    dialog.querySelector('button')!.onclick = discard
+  }
+  click(dialog.querySelector('button')!, 1050)
+  click(dialog.querySelector('button')!, 1052)
+  expect(discard).not.toHaveBeenCalled()
+  click(dialog.querySelector('button')!, 1090)
+  expect(discard).toHaveBeenCalledOnce()
+})
+
 test('a slow double click on a day of the next month does not select another day there', () => {
   document.body.innerHTML = '<button class="month-day">2 January</button>'
   const day = document.querySelector('button')!

@@ -103,7 +103,8 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
-const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
+/** A question counts as a dialog of its own: "Discard edits" can be where "Cancel" was. */
+const dialogOf = (element: Element | null) => element?.closest('dialog, .confirmation') ?? null
 const controlOf = (element: Element | null) => element?.closest('button, summary') ?? null
 const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
 const reviewButtonsOf = (element: Element | null) => element?.closest('.run-dialog > .dialog-foot') ?? null
