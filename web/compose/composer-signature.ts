@@ -178,6 +178,8 @@ function insertIntoText(
   const [before, after] = [body.slice(0, caret), body.slice(caret)]
   const html = formatted && textToHtml(before) + formatted.html + textToHtml(after)
   const draft = { ...composer.state.record!.draft, ...formatted, ...(html && { html }), body: before + block + after }
+  // In formatted text, the first paragraph below the signature.
+  if (formatted) composer.caret = -after.split('\n\n').length
   composer.setRecord(
     { ...composer.state.record!, draft, appliedSignature: block },
     { status: 'Unsaved changes', notice: '', prompt: null },

@@ -333,7 +333,7 @@ test("a message whose sending was never confirmed can be saved as a copy once it
   expect(composer.state.record?.draft).toMatchObject({ body: 'one', submissionPending: undefined })
 })
 
-test('a signature that is just an image is inserted only once', async () => {
+test('a signature that is just an image is inserted only once, and the user goes on writing below it', async () => {
   const uploadDraftFile = vi.fn(async (file: File) => ({
     blobId: 'b',
     uploadId: 'u',
@@ -345,6 +345,7 @@ test('a signature that is just an image is inserted only once', async () => {
   const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
   composer.writing.workspace.account.set({ writingOptions: { ...writingOptions, identities: [sender] } })
   await insertSignature(composer)
+  expect(composer.caret).toBe(-1)
   const insertHtml = vi.fn()
   composer.editor = { ready: true, captureImagePosition: () => {}, insertHtml } as unknown as Composer['editor']
   await insertSignature(composer)

@@ -739,6 +739,17 @@ test('a long text in a table does not split the words in other columns', async (
   expect(words.getClientRects()).toHaveLength(1)
 })
 
+test('typing continues below an inserted signature, instead of replacing its logo', async () => {
+  const { text, handle, written } = await open('<p>Hello</p><p>Below</p>')
+  const signature = '<p>Mira</p><img src="cid:a@tavro.invalid" alt="">'
+  handle.focus(5)
+  handle.captureImagePosition()
+  handle.insertHtml(signature, [picture('a')], true)
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('PS')
+  expect(written()).toBe(`<p>Hello</p>${signature}<p>PS</p><p>Below</p>`)
+})
+
 test('inserting a table above the signature adds an empty line below it', async () => {
   const { button, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()

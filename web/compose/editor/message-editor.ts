@@ -144,9 +144,14 @@ export class MessageEditor {
   insertHtml(html: string, images: readonly ComposerAttachment[] = [], atImagePosition = false): boolean {
     if (!this.#writable) return false
     this.#addImages(images)
-    const position = (atImagePosition ? this.#imagePosition : null) ?? this.#caret()
-    if (atImagePosition) this.#imagePosition = null
-    return this.framework.chain().focus().insertContentAt(position, readableHtml(html, this.#images)).run()
+    const content = readableHtml(html, this.#images)
+    const chain = this.framework.chain().focus()
+    if (!atImagePosition) return chain.insertContentAt(this.#caret(), content).run()
+    const position = this.#imagePosition ?? this.#caret()
+    this.#imagePosition = null
+    chain.command(({ tr }) => ensureLineBelow(tr, position)).insertContentAt(position, content)
+    // The next keystroke would replace a logo at the end of a signature.
+    return chain.command(({ tr }) => continueBelow(tr) > 0).run()
   }
 
   captureImagePosition(): void {
