@@ -740,11 +740,12 @@ test('a long text in a table does not split the words in other columns', async (
 })
 
 test('typing continues below an inserted signature, instead of replacing its logo', async () => {
-  const { text, handle, written } = await open('<p>Hello</p><p>Below</p>')
+  const images = [picture('a')]
+  const { text, handle, written } = await open('<p>Hello</p><p>Below</p>', { images })
   const signature = '<p>Mira</p><img src="cid:a@tavro.invalid" alt="">'
   handle.focus(5)
   handle.captureImagePosition()
-  handle.insertHtml(signature, [picture('a')], true)
+  handle.insertHtml(signature, images, true)
   await expect.element(text).toHaveFocus()
   await userEvent.keyboard('PS')
   expect(written()).toBe(`<p>Hello</p>${signature}<p>PS</p><p>Below</p>`)
