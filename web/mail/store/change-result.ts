@@ -59,7 +59,8 @@ export function applyChangeResult(
   } else {
     removeRow(core, id)
     if (kept) core.set({ kept: null })
-    if (state.selected === id) deselect(core)
+    // A message that was opened from a notification or a contact may not be in the list.
+    if (state.selected === id && leaves && !automatic) deselect(core)
   }
 }
 

@@ -249,6 +249,20 @@ test('a message opened in the unread list stays there until another one is selec
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
+test('a message from another folder stays open when it is marked as read or starred', async () => {
+  const server = new TestServer(3, true)
+  server.change(([first, second, ...others]) => [first!, { ...second!, mailboxIds: { archive: true } }, ...others])
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m2')
+  await flushPromises()
+  await clock.advance(1)
+  expect(mail()).toMatchObject({ selected: 'm2', message: { id: 'm2', unread: false } })
+  await mail().setFlag('$flagged', true)
+  expect(mail()).toMatchObject({ selected: 'm2', message: { id: 'm2', star: true } })
+  await mail().moveToRole('trash')
+  expect(mail().selected).toBeNull()
+})
+
 test('a conversation opened in the unread list looks read', async () => {
   const server = new TestServer(4, true)
   server.arrive(9, 't3')
