@@ -958,3 +958,7 @@ test.each([
 ])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })
+
+test('pasting the address of a copied image into an address field does not block the page', () => {
+  expect(pastedAddresses(`data:image/png;base64,${'A'.repeat(200_000)}`)).toBeUndefined()
+})

@@ -63,7 +63,8 @@ function endOfAddress({ value, selectionStart, selectionEnd }: HTMLInputElement)
 export function pastedAddresses(pasted: string): string | undefined {
   const text = withAsciiPunctuation(pasted).replace(ADDRESS_EDGE, ' ').trim()
   const isPlain = text === pasted.trim() && !/[\s<:"'()]|[.?!]$/.test(text)
-  const addresses = !isPlain && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
+  // Without an "@", the search takes minutes in a long text without spaces, such as the address of a copied image.
+  const addresses = !isPlain && text.includes('@') && text.replace(ADDRESS_AS_NAME, '').match(ADDRESSES)
   if (!addresses) return undefined
   // Lists often contain people twice, with different capital letters.
   return [...new Map(addresses.map((address) => [address.toLowerCase(), address])).values()].join(', ')
