@@ -45,7 +45,7 @@ export async function addFormatting(composer: Composer): Promise<void> {
   const sender = senderOf(composer)
   if (!record || isBlocked(composer)) return
   const { draft, appliedSignature: applied } = record
-  composer.caret = composer.fields.body?.selectionStart ?? null
+  composer.caret = composer.currentCaret
   const isUnique = !!applied && draft.body.split(applied).length === 2
   if (!sender || !isUnique || !hasSignatureImages(sender.htmlSignature)) {
     showFormatted(composer, { html: bodyHtmlWithSignature(draft.body, applied, sender) })

@@ -143,6 +143,11 @@ export class Composer extends Store<ComposerState> {
     )
   }
 
+  /** Where the caret is now, as described for `caret`. Null while the body isn't mounted. */
+  get currentCaret(): number | null {
+    return this.editor?.caret ?? this.fields.body?.selectionStart ?? null
+  }
+
   /** The account that the message is written in. */
   get source(): LiveSource | undefined {
     return this.writing.source

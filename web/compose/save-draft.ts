@@ -225,6 +225,8 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
   const draft = { ...text, draftId: crypto.randomUUID() }
+  // The body is mounted again for another draft.
+  composer.caret = composer.currentCaret
   composer.setRecord(
     { ...record, draft, saved: '', save: newSave() },
     {

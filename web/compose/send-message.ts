@@ -152,7 +152,7 @@ async function waitForUndo(composer: Composer, sendAt: string | undefined): Prom
   if (!seconds) return true
   composer.writing.undoPeriod = new AbortController()
   const { signal } = composer.writing.undoPeriod
-  const caret = composer.editor?.caret ?? composer.fields.body?.selectionStart ?? null
+  const caret = composer.currentCaret
   composer.setHidden(true)
   // In a background tab, browsers may call the timers of single seconds many seconds late, Safari even minutes.
   const end = performance.now() + seconds * 1000
