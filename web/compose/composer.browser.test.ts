@@ -701,6 +701,15 @@ test('a message that another mailbox sends after "Undo" is not reported at the n
   expect(unfinishedMessage.read(SCOPE)).toBeNull()
 })
 
+test('people are not sent to Drafts for a message that was never saved', async () => {
+  unfinishedMessage.write(SCOPE, { pageId: 'closed' })
+  const workspace = testWorkspace({ draftScope: SCOPE, sendStatus: vi.fn() })
+  const stop = new Writing(workspace).start()
+  await vi.waitFor(() => expect(workspace.notices.state.warnings[0]?.text).toContain('write it again'))
+  stop()
+  unfinishedMessage.write(SCOPE, null)
+})
+
 test('the warning about an unsent message disappears when the user sends it', async () => {
   const { composer } = await openComposer()
   const { workspace } = composer.writing

@@ -86,7 +86,9 @@ export async function reportUnsent(
   if (signal.aborted || unfinishedMessage.read(draftScope)?.pageId !== message.pageId) return
   const texts = {
     sent: '',
-    unsent: `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`,
+    unsent: message.id
+      ? `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`
+      : `Tavro was closed before your last message from ${username} was saved or sent. If it is not in Drafts, write it again.`,
     unknown: `Tavro was closed while your last message from ${username} was being sent. Open it in Drafts to check its status.`,
   }
   const text = texts[outcome]
