@@ -178,8 +178,8 @@ function insertIntoText(
   const [before, after] = [body.slice(0, caret), body.slice(caret)]
   const html = formatted && textToHtml(before) + formatted.html + textToHtml(after)
   const draft = { ...composer.state.record!.draft, ...formatted, ...(html && { html }), body: before + block + after }
-  // In formatted text, the first paragraph below the signature.
-  if (formatted) composer.caret = -after.split('\n\n').length
+  // Formatted text has a new field. While the logo was loading, the user may have moved on to another one.
+  if (formatted && composer.fields.body?.matches(':focus')) composer.caret = -after.split('\n\n').length
   composer.setRecord(
     { ...composer.state.record!, draft, appliedSignature: block },
     { status: 'Unsaved changes', notice: '', prompt: null },

@@ -346,6 +346,10 @@ test('a signature that is just an image is inserted only once, and the user goes
   const { composer } = await openComposer({}, { uploadDraftFile })
   const sender = { ...identity, htmlSignature: `<img src="data:image/gif;base64,${btoa('GIF89a-pond-')}">` }
   composer.writing.workspace.account.set({ writingOptions: { ...writingOptions, identities: [sender] } })
+  const body = document.createElement('textarea')
+  document.body.append(body)
+  body.focus()
+  composer.fields.body = body
   await insertSignature(composer)
   expect(composer.caret).toBe(-1)
   const insertHtml = vi.fn()

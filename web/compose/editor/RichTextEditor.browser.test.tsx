@@ -525,7 +525,7 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
-test('an image whose upload took a while does not interrupt what the user is writing', async () => {
+test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()
   await userEvent.keyboard('{End}')
@@ -538,6 +538,7 @@ test('an image whose upload took a while does not interrupt what the user is wri
   const subject = document.body.appendChild(document.createElement('input'))
   subject.focus()
   handle.insertImage(picture('a'), 480)
+  handle.insertHtml('<p>Mira</p>', [], true)
   await userEvent.keyboard('Pond')
   expect(subject.value).toBe('Pond')
   subject.remove()

@@ -1,4 +1,4 @@
-import { Editor } from '@tiptap/core'
+import { type ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
@@ -145,44 +145,25 @@ export class MessageEditor {
     if (!this.#writable) return false
     this.#addImages(images)
     const content = readableHtml(html, this.#images)
-    const chain = this.framework.chain().focus()
-    if (!atImagePosition) return chain.insertContentAt(this.#caret(), content).run()
-    const position = this.#imagePosition ?? this.#caret()
-    this.#imagePosition = null
-    chain.command(({ tr }) => ensureLineBelow(tr, position)).insertContentAt(position, content)
-    // The next keystroke would replace a logo at the end of a signature.
-    return chain.command(({ tr }) => continueBelow(tr) > 0).run()
+    if (atImagePosition) return this.#insertLoaded((chain, position) => chain.insertContentAt(position, content))
+    return this.framework.chain().focus().insertContentAt(this.#caret(), content).run()
   }
 
   captureImagePosition(): void {
     this.#imagePosition = this.#caret()
   }
 
-  /**
-   * Several images are inserted in the order of the calls. An upload can take a while, so what the user is writing by
-   * then, here or in another field, must not continue at the image.
-   */
   insertImage(image: ComposerAttachment, width: number): boolean {
     const { cid, name } = image
     if (!this.#writable || !cid) return false
     this.#addImages([image])
-    const { selection } = this.framework.state
-    const caret = this.#caret()
-    const position = this.#imagePosition ?? caret
     const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
-    let after = position
-    const chain = this.framework.chain().command(({ tr }) => {
-      ensureLineBelow(tr, position)
-      tr.replaceRangeWith(position, position, node)
-      after = continueBelow(tr)
-      if (caret !== position) tr.setSelection(selection.map(tr.doc, tr.mapping))
-      return true
-    })
-    const { activeElement } = document
-    const isInField = activeElement !== null && isTextField(activeElement)
-    const inserted = isInField ? chain.run() : chain.focus().scrollIntoView().run()
-    this.#imagePosition = after
-    return inserted
+    return this.#insertLoaded((chain, position) =>
+      chain.command(({ tr }) => {
+        tr.replaceRangeWith(position, position, node)
+        return true
+      }),
+    )
   }
 
   /** Removes all copies of an image as one undo step. */
@@ -251,6 +232,28 @@ export class MessageEditor {
     view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve(below), -1)))
     this.framework.chain().setTextSelection(caret).scrollIntoView().run()
     return true
+  }
+
+  /**
+   * Inserts an image or signature, several in the order of the calls. An upload can take a while, so what the user is
+   * writing by then, here or in another field, must not continue there.
+   */
+  #insertLoaded(insert: (chain: ChainedCommands, position: number) => ChainedCommands): boolean {
+    const { selection } = this.framework.state
+    const caret = this.#caret()
+    const position = this.#imagePosition ?? caret
+    let after = position
+    const withLineBelow = this.framework.chain().command(({ tr }) => ensureLineBelow(tr, position))
+    const chain = insert(withLineBelow, position).command(({ tr }) => {
+      after = continueBelow(tr)
+      if (caret !== position) tr.setSelection(selection.map(tr.doc, tr.mapping))
+      return true
+    })
+    const { activeElement } = document
+    const isInField = activeElement !== null && isTextField(activeElement)
+    const inserted = isInField ? chain.run() : chain.focus().scrollIntoView().run()
+    this.#imagePosition = after
+    return inserted
   }
 
   /** A new image can be inserted before the parent component has added it to `images`. */
