@@ -186,6 +186,8 @@ test('clicks with Ctrl select the open message and others, or take them out agai
   await page.setViewportSize({ width: 800, height: 900 })
   const trash = page.locator('.reader-footer').getByRole('button', { name: 'Move to Trash' })
   expect(await trash.evaluate((button) => getComputedStyle(button, '::after').content)).toBe('"2"')
+  await page.getByRole('heading', { name: 'Letter 2', exact: true }).click({ button: 'right' })
+  await expect(page.getByRole('menuitem', { name: 'Move to Trash (2)' })).toBeVisible()
 })
 
 test('the arrow keys continue at the message that was closed', async () => {

@@ -203,9 +203,12 @@ export function readerContextMenu(mail: MailController, organize: Organize): Con
   if (!mail.selectedMessage) return []
   const { archive, junk, inbox, drafts, trash, forward, move, label, reply, tag } = readerActions(mail, organize)
   const actions = [archive, junk, inbox, drafts, trash, forward, move, label, reply, tag]
+  const checked = mail.checkedRows.length
+  // Like the buttons of the reader, the menu changes the checked messages instead of the open one.
+  const countFor = ({ id }: Action<ReplyId | ChangeId>) => (checked && isChange(id) ? ` (${checked})` : '')
   return messageMenuItems(
     mail,
-    actions.map((action) => ({ ...action, label: shortLabel(action) })),
+    actions.map((action) => ({ ...action, label: shortLabel(action) + countFor(action) })),
   )
 }
 
