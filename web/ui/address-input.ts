@@ -20,7 +20,7 @@ const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
  * "ann@ x.org" in a list of members, are also found. They are then reported, instead of leaving somebody out.
  */
 const ADDRESSES =
-  /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*(?:@|[ \u00a0]?@+[ \u00a0]?(?=[\p{L}\p{N}-]+\.))[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
+  /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*(?:@|[ \u00a0]?@+[ \u00a0]?(?=[\p{L}\p{N}-]+\.\p{L}))[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
 export const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
