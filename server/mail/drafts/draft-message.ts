@@ -1,5 +1,5 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
+import { isProgramKeyword, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import { deliveryHeaders } from './delivery-options.ts'
 import {
   contentFingerprint,
@@ -28,7 +28,9 @@ export function draftMessage(
 ): JsonObject {
   const { html, inReplyTo, references } = draft
   const { identity, sender, replyTo, mailboxId } = context
-  const keptKeywords = oldKeywords.filter((keyword) => keyword === '$flagged' || validTagKeyword(keyword))
+  // Others must not be kept: with "$deleted", a phone would permanently delete the new revision as well.
+  const isTag = (keyword: string) => validTagKeyword(keyword) && !isProgramKeyword(keyword)
+  const keptKeywords = oldKeywords.filter((keyword) => keyword === '$flagged' || isTag(keyword))
   return {
     mailboxIds: { [mailboxId]: true },
     keywords: Object.fromEntries(['$draft', '$seen', ...keptKeywords].map((keyword) => [keyword, true])),

@@ -244,7 +244,7 @@ describe('saving a draft', () => {
   test('keeps its star and tags', async () => {
     const draft = newDraft()
     const { id } = await save(draft)
-    addKeywords(id, '$flagged', 'kaufmann', SEND_CANCELED)
+    addKeywords(id, '$flagged', 'kaufmann', '$deleted', SEND_CANCELED)
     await save(nextSave(draft, { id }))
     expect([...storedMessages(draft)[0]!.keywords]).toEqual(['$draft', '$seen', '$flagged', 'kaufmann'])
   })
