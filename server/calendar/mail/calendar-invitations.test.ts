@@ -1,4 +1,4 @@
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
@@ -12,6 +12,7 @@ import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { memberOf, startCalendarServers, zone } from '../testing.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
 const servers = await startCalendarServers()
@@ -138,10 +139,18 @@ describe.each(servers)('$name', (server) => {
     // Stalwart doesn't send the reply, and Tavro can't.
     expect(await view()).toMatchObject({ canRespond: false })
     calendars.events.get(id)!.isUnscheduled = false
+    // The owner may be a team.
+    const groups = vi.spyOn(CalendarActions.prototype, 'groupsOfServer').mockResolvedValue([participants.guest])
+    onTestFinished(() => groups.mockRestore())
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
-    // Stalwart would take the user for the one who responds, or for the organizer.
     const { content: stored } = calendars.events.get(id)!
+    // Stalwart might take the reply for that of a team to which the owner belongs.
+    const team = { '@type': 'Participant', calendarAddress: 'mailto:team@tavro.test' }
+    groups.mockResolvedValue([team])
+    stored.participants = { ...participants, team }
+    expect(await view()).toMatchObject({ canRespond: false })
+    // It would take the user for the one who responds, or for the organizer.
     const self = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` }
     stored.participants = { ...participants, self }
     expect(await view()).toMatchObject({ canRespond: false })

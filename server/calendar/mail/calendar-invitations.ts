@@ -55,8 +55,9 @@ interface Invitation {
   /** Why the user cannot respond; empty if they can. */
   reason: string
   /**
-   * Whether Stalwart may send no reply, or a wrong one: it takes the user and their groups for one person. If several of
-   * these take part, for example because somebody is also invited with their team, it picks one at random.
+   * Whether Stalwart may send no reply, or a wrong one: it takes the user, their groups and the owner of a shared
+   * calendar for one person. If several of these take part, for example because somebody is also invited with their team,
+   * it picks one at random.
    */
   isAmbiguous: boolean
 }
@@ -216,40 +217,30 @@ export class CalendarInvitations {
     if (series['@type'] === 'Task' || series.isOrigin !== false) return undefined
 
     const current = isOccurrence ? row : series
-    const [respondents, identities] = await Promise.all([
+    const { isStalwart } = this.#actions.calendars
+    const [respondents, identities, groups] = await Promise.all([
       this.#actions.organizers(),
       this.#actions.identitiesOfUser(),
+      // Nobody else can see to which groups the owner belongs.
+      isStalwart && this.#isShared ? this.#actions.groupsOfServer() : [],
     ]).catch(identitiesUnavailable)
     const invited = ownParticipants(current, ownAddresses(respondents), groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
-    const { isStalwart } = this.#actions.calendars
     const participants = invited.map((each) => {
       const participant = this.#withSentStatus(each, current)
       if (isOccurrence) return withOpenSeries(participant, series)
       return isStalwart ? withOpenOccurrences(participant, series) : participant
     })
+    const own = ownAddresses([...respondents, ...identities, ...groups])
+    const isAmbiguous = isStalwart && own.intersection(involvedAddresses(series, current)).size > 1
     // If several occurrences are stored without their series, Stalwart can change only the first.
     const isFirst = !series.recurrenceId || !row.recurrenceId
-    const reason = isFirst ? await this.#unavailableReason(series, current, isOccurrence) : OTHER_OCCURRENCE_REASON
+    const reason = isFirst
+      ? await this.#unavailableReason({ series, current, isAmbiguous }, isOccurrence)
+      : OTHER_OCCURRENCE_REASON
     // People who may only read a shared calendar aren't asked to respond for its owner.
     if (reason === FORBIDDEN_REASON && this.#isShared) return undefined
-    const own = ownAddresses([...respondents, ...identities])
-    const isAmbiguous = isStalwart && own.intersection(involvedAddresses(series, current)).size > 1
     return { snapshot, series, current, participants, reason, isAmbiguous }
-  }
-
-  /**
-   * Whether Stalwart sends a reply of the owner of a shared calendar, which Tavro can't do. Stalwart takes the user,
-   * the owner and their groups for one person. If another one of them takes part, it may send nothing, or send updates as
-   * the organizer.
-   */
-  async #sendsOwnersReply(series: JsonObject, current: JsonObject): Promise<boolean> {
-    const [identities, groups, isSilent] = await Promise.all([
-      this.#actions.identitiesOfUser(),
-      this.#actions.groupsOfServer(),
-      isUnscheduled(this.#actions, series),
-    ])
-    return !isSilent && ownAddresses([...identities, ...groups]).isDisjointFrom(involvedAddresses(series, current))
   }
 
   /** Whether somebody else has shared this calendar with the user. */
@@ -258,7 +249,10 @@ export class CalendarInvitations {
     return accountId !== connection.session.primaryCalendarAccountId && !isGroupMember(connection, accountId)
   }
 
-  async #unavailableReason(series: JsonObject, current: JsonObject, isOccurrence: boolean): Promise<string> {
+  async #unavailableReason(
+    { series, current, isAmbiguous }: Pick<Invitation, 'series' | 'current' | 'isAmbiguous'>,
+    isOccurrence: boolean,
+  ): Promise<string> {
     const { calendars } = this.#actions
     const { sending, sendRecipientAllowlist: allowed } = calendars.connection.server
     if (current.status === 'cancelled') return 'This event has been cancelled.'
@@ -278,7 +272,9 @@ export class CalendarInvitations {
       return 'This invitation has inconsistent organizer information. Reload it before responding.'
     if (allowed && !allowed.some((address) => calendarAddress(`mailto:${address}`) === organizer))
       return 'This test connection can reply only to its configured disposable recipients.'
-    if (calendars.isStalwart && this.#isShared && !(await this.#sendsOwnersReply(series, current))) return OWNER_REASON
+    // Tavro can't send a reply in the name of the owner.
+    const needsStalwart = calendars.isStalwart && this.#isShared
+    if (needsStalwart && (isAmbiguous || (await isUnscheduled(this.#actions, series)))) return OWNER_REASON
     return ''
   }
 
