@@ -185,9 +185,13 @@ test('clicks with Ctrl select the open message and others, or take them out agai
   // On tablets, the buttons below the open message only have icons, and the number of messages that they change.
   await page.setViewportSize({ width: 800, height: 900 })
   const trash = page.locator('.reader-footer').getByRole('button', { name: 'Move to Trash' })
-  expect(await trash.evaluate((button) => getComputedStyle(button, '::after').content)).toBe('"2"')
+  const count = () => trash.evaluate((button) => getComputedStyle(button, '::after').content)
+  expect(await count()).toBe('"2"')
   await page.getByRole('heading', { name: 'Letter 2', exact: true }).click({ button: 'right' })
   await expect(page.getByRole('menuitem', { name: 'Move to Trash (2)' })).toBeVisible()
+  // On phones, the message covers the list, and they only change this message.
+  await page.setViewportSize({ width: 400, height: 900 })
+  await expect.poll(count).toBe('none')
 })
 
 test('the arrow keys continue at the message that was closed', async () => {

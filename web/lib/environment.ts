@@ -18,6 +18,8 @@ export interface Environment {
   addUnsavedWork(): () => void
   /** Whether the sidebar covers the list instead of being next to it. */
   isNarrow(): boolean
+  /** Calls `run` when that changes, such as when a phone is turned. The returned function unsubscribes it. */
+  onNarrowChange(run: () => void): () => void
 }
 
 const RETURN_EVENT = 'tavro-return'
@@ -43,6 +45,11 @@ export const pageEnvironment: Environment = {
   },
   addUnsavedWork: addUnsavedWork,
   isNarrow: () => window.innerWidth <= 760,
+  onNarrowChange(run) {
+    const narrowQuery = matchMedia('(max-width: 760px)')
+    narrowQuery.addEventListener('change', run)
+    return () => narrowQuery.removeEventListener('change', run)
+  },
 }
 
 function isSuspended(): boolean {

@@ -52,5 +52,6 @@ export function testEnvironment(clock: TestClock): Environment {
     isSuspended: () => false,
     onSuspend: () => () => {},
     isNarrow: () => false,
+    onNarrowChange: () => () => {},
   }
 }

@@ -72,6 +72,12 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
     () => memory.save(savedView(core)),
   )
 
+  // Some derived fields depend on it.
+  core.effect(
+    () => [],
+    () => workspace.environment.onNarrowChange(() => core.set({})),
+  )
+
   const commands = commandsOf(core)
   const derive = derivedFields(core)
   let controller: MailController | undefined
