@@ -145,12 +145,23 @@ describe.each(servers)('$name', (server) => {
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
     const { content: stored } = calendars.events.get(id)!
+    stored.recurrenceRule = { frequency: 'weekly' }
+    const withException = (guests: JsonObject) => {
+      const exception = { organizerCalendarAddress: host, participants: guests }
+      stored.recurrenceOverrides = { '2032-05-10T10:00:00': exception }
+    }
+    // Stalwart can't send the reply, so nothing may be saved.
+    withException({ host: participants.host })
+    const decline = response(await view(), 'declined')
+    await expect((await shared()).respond(decline)).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
+    expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
     // Stalwart might take the reply for that of a team to which the owner belongs.
     const team = { '@type': 'Participant', calendarAddress: 'mailto:team@tavro.test' }
     groups.mockResolvedValue([team])
-    stored.participants = { ...participants, team }
+    withException({ ...participants, team })
     expect(await view()).toMatchObject({ canRespond: false })
     // It would take the user for the one who responds, or for the organizer.
+    withException(participants)
     const self = { '@type': 'Participant', calendarAddress: `mailto:${anna.login}` }
     stored.participants = { ...participants, self }
     expect(await view()).toMatchObject({ canRespond: false })

@@ -72,6 +72,7 @@ const replyKey = ({ id, baseEventId, recurrenceId, sequence = 0, start }: JsonOb
   JSON.stringify([baseEventId || id, recurrenceId, sequence, start, participantId])
 
 const invalid = (message: string) => new Failure(400, 'INVALID_INVITATION', message)
+const unavailable = (reason: string) => new Failure(403, 'INVITATION_UNAVAILABLE', reason)
 const changed = () =>
   new Failure(409, 'INVITATION_CHANGED', 'This invitation changed elsewhere. Reload it before responding.')
 const OTHER_OCCURRENCE_REASON =
@@ -135,7 +136,7 @@ export class CalendarInvitations {
     const invitation = await this.#resolve(action.selectionId, action)
     if (invitation?.series.id !== id) throw changed()
     const { snapshot, series, current, participants, reason } = invitation
-    if (reason) throw new Failure(403, 'INVITATION_UNAVAILABLE', reason)
+    if (reason) throw unavailable(reason)
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
     if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
@@ -172,6 +173,8 @@ export class CalendarInvitations {
     }
     let isSchedulingRejected = false
     const rejected = (error: JsonObject) => {
+      // Tavro can't send the reply instead, and the organizer would never hear of a response that is only saved.
+      if (this.#isShared && isReplyRejected(error)) return unavailable(OWNER_REASON)
       isSchedulingRejected = isReplyRejected(error)
       return WRITE_FAILURES.rejected(error)
     }
@@ -232,7 +235,7 @@ export class CalendarInvitations {
       return isStalwart ? withOpenOccurrences(participant, series) : participant
     })
     const own = ownAddresses([...respondents, ...identities, ...groups])
-    const isAmbiguous = isStalwart && own.intersection(involvedAddresses(series, current)).size > 1
+    const isAmbiguous = isStalwart && own.intersection(involvedAddresses(series)).size > 1
     // If several occurrences are stored without their series, Stalwart can change only the first.
     const isFirst = !series.recurrenceId || !row.recurrenceId
     const reason = isFirst
@@ -340,9 +343,9 @@ export class CalendarInvitations {
 /** Identifies the version of an invitation that a guest responds to. */
 const revisionOf = (event: JsonObject) => eventFingerprint(withoutMembers(event, IGNORED_MEMBERS))
 
-/** The normalized addresses of the organizer and all other participants. */
-function involvedAddresses(series: JsonObject, current: JsonObject): Set<string> {
-  const participants = [...participantsOf(series), ...participantsOf(current)]
+/** The normalized addresses of the organizer and all other participants, also of single occurrences. */
+function involvedAddresses(series: JsonObject): Set<string> {
+  const participants = [series, ...Object.values(overridesOf(series))].flatMap(participantsOf)
   const addresses = [series.organizerCalendarAddress, ...participants.map((one) => one.calendarAddress)]
   return new Set(addresses.map(calendarAddress))
 }
