@@ -971,6 +971,7 @@ test.each([
   ['用户@例子.中国', undefined],
   ['jonas@ tavro.test\nmira @tavro.test\nada@@tavro.test', 'jonas@ tavro.test, mira @tavro.test, ada@@tavro.test'],
   ['Lunch @ 12.30 with jonas@tavro.test', 'jonas@tavro.test'],
+  ['Help @ Shop.com <help@tavro.test>; "Jonas @tavro.test" <jonas@tavro.test>', 'help@tavro.test, jonas@tavro.test'],
 ])('pasting %j into an address field inserts %j', (text, expected) => {
   expect(pastedAddresses(text)).toBe(expected)
 })

@@ -17,10 +17,11 @@ export const addressInput: ComponentProps<'input'> = {
 const ADDRESS_AS_NAME = /(?<![^\s<>,;])[^\s<>,;]+@[^\s<>,;]+(?=[ \t]*<)/g
 /**
  * The address may be in quotation marks, or followed by the punctuation of a sentence. Mistyped ones, such as
- * "ann@ x.org" in a list of members, are also found. They are then reported, instead of leaving somebody out.
+ * "ann@ x.org" in a list of members, are also found. They are then reported, instead of leaving somebody out. A name
+ * before an address may look the same: `Help @ Shop.com <help@shop.com>`.
  */
 const ADDRESSES =
-  /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*(?:@|[ \u00a0]?@+[ \u00a0]?(?=[\p{L}\p{N}-]+\.\p{L}))[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
+  /[\p{L}\p{N}_+][^\s<>@,;:"()[\]\\]*(?:@|[ \u00a0]?@+[ \u00a0]?(?=[\p{L}\p{N}-]+\.\p{L})(?![^\t\r\n,;<>]{0,99}<))[\p{L}\p{M}\p{N}_.-]+(?<![.-])/gu
 export const EAST_ASIAN = '[\\p{scx=Han}\\p{scx=Hira}\\p{scx=Kana}\\p{scx=Hang}]'
 /** Where an address touches a Chinese, Japanese or Korean word. There are no spaces between words. */
 const ADDRESS_EDGE = new RegExp(`(?<=${EAST_ASIAN})(?=[\\w.+-]+@)|(?=${EAST_ASIAN})(?<=@[\\w.-]+\\.[a-z]{2,})`, 'giu')
