@@ -234,11 +234,12 @@ export class Calendar extends Store<CalendarState> {
   }
 
   selectAccount(accountId: string): void {
+    const isShown = accountId === this.state.selection.accountId
     this.batch(() => {
       this.set({ calendars: [], calendarsReady: false, calendarsError: '' })
       this.select({ accountId, calendarId: '' })
-      // Necessary if the account is already shown, for example when one more of its calendars was shared.
-      this.#reload()
+      // For example when one more of its calendars was shared. The events of another account are loaded anyway.
+      if (isShown) this.#reload()
     })
   }
 

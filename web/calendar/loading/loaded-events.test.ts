@@ -85,6 +85,15 @@ test('a new session loads what failed before, from an account that it can access
   expect([calendar.state.selection.accountId, events.state.error, count()]).toEqual(['b', '', 20])
 })
 
+test('only selecting the same account again reloads the events, since another one has a new view', () => {
+  const { calendar } = start({ total: 20 })
+  const reloadCounts = ['b', 'b'].map((id) => {
+    calendar.selectAccount(id)
+    return calendar.state.reloadCount
+  })
+  expect(reloadCounts).toEqual([0, 1])
+})
+
 test('a view with several batches loads them automatically, up to its limit', async () => {
   const busyWeek = start({ total: 250, maxBatches: 5 })
   const overfullWeek = start({ total: 2000, maxBatches: 5 })
