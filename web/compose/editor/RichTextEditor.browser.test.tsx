@@ -525,6 +525,15 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
+test('the first words in a text that begins with an image do not replace it', async () => {
+  const html = '<img src="cid:a@tavro.invalid" alt=""><p>below</p>'
+  const { text, handle, written } = await open(html, { images: [picture('a')] })
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('See ')
+  expect(written()).toBe(html.replace('below', 'See below'))
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()

@@ -1,6 +1,6 @@
 import { type ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { Slice } from '@tiptap/pm/model'
+import type { ResolvedPos, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { isTextField } from '../../ui/context-menu.ts'
 import { composerImageKey } from '../attachments.ts'
@@ -129,7 +129,7 @@ export class MessageEditor {
 
   /** Focuses the text. The caret is placed as described for `Composer.caret`. */
   focus(caret: number): void {
-    this.framework.commands.focus(caret ? this.#selectionAt(caret).from : 'start')
+    this.framework.commands.focus(this.#selectionAt(caret)?.from ?? 'start')
   }
 
   /** Focuses the text again at the last caret position. */
@@ -262,12 +262,12 @@ export class MessageEditor {
     if (images.length) this.setImages([...merged.values()])
   }
 
-  #selectionAt(caret: number): Selection {
+  #selectionAt(caret: number): Selection | null {
     const { doc } = this.framework.state
-    if (caret > 0) return Selection.near(doc.resolve(Math.min(caret + 1, doc.content.size)))
+    if (caret >= 0) return findText(doc.resolve(Math.min(caret + 1, doc.content.size)), 1)
     const [, ...blocksBelow] = doc.children.slice(caret)
     const sizeBelow = blocksBelow.reduce((size, { nodeSize }) => size + nodeSize, 0)
-    return Selection.near(doc.resolve(doc.content.size - sizeBelow), -1)
+    return findText(doc.resolve(doc.content.size - sizeBelow), -1)
   }
 
   #caret(): number {
@@ -287,6 +287,11 @@ export class MessageEditor {
     this.#parentHtml = content.html
     this.events.onChange(content.html, content.text)
   }
+}
+
+/** Finds the nearest text. If an image were selected instead, what people type next would replace it. */
+function findText(position: ResolvedPos, direction: 1 | -1): Selection | null {
+  return Selection.findFrom(position, direction, true) ?? Selection.findFrom(position, -direction, true)
 }
 
 function keysOf(images: readonly ComposerAttachment[]): string {
