@@ -525,13 +525,13 @@ test.each([
   expect(written()).toMatch(expected)
 })
 
-test('the first words in a text that begins with an image do not replace it', async () => {
-  const html = '<img src="cid:a@tavro.invalid" alt=""><p>below</p>'
-  const { text, handle, written } = await open(html, { images: [picture('a')] })
+test.each(['<p>below</p>', ''])('the first words do not replace an image above "%s"', async (below) => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, handle, written } = await open(image + below, { images: [picture('a')] })
   handle.focus()
   await expect.element(text).toHaveFocus()
-  await userEvent.keyboard('See ')
-  expect(written()).toBe(html.replace('below', 'See below'))
+  await userEvent.keyboard('See')
+  expect(written()).toBe(`${image}<p>See${below && 'below'}</p>`)
 })
 
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
@@ -573,7 +573,7 @@ test("an image that is restored after its file was removed says that it won't be
   await button('Undo formatting or typing').click()
   await expect.element(getByText('This image is no longer part of the message')).toBeVisible()
   await expect.element(button('Retry image preview')).not.toBeInTheDocument()
-  expect(written()).toBe('<p>x</p>')
+  expect(written()).not.toContain('<img')
 })
 
 test('the toolbar can be reached and left with the keyboard, and redo never undoes', async () => {

@@ -9,7 +9,7 @@ test('starts a new list item in Safari if Enter follows an accent, but not if it
     onNotice() {},
   })
   document.body.append(element)
-  framework.commands.focus('end')
+  framework.commands.focus('café'.length + 3)
   for (const [keyCode, items] of [
     [229, 1],
     [13, 2],

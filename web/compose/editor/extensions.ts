@@ -6,7 +6,6 @@ import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
-import { FocusWithoutChanges } from './focus-without-changes.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { NumberedList } from './numbered-list.ts'
@@ -56,7 +55,6 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ...tableExtensions,
     CopyMarker,
     EnterAfterAccent,
-    FocusWithoutChanges,
     InlineImage.configure({ previews }),
     ListTab,
     Redo,

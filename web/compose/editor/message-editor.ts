@@ -83,6 +83,7 @@ export class MessageEditor {
     })
     this.#parentHtml = html
     this.#content = this.#writer.write(this.framework.state.doc)
+    this.#startInText()
   }
 
   get ready(): boolean {
@@ -260,6 +261,14 @@ export class MessageEditor {
   #addImages(images: readonly ComposerAttachment[]): void {
     const merged = new Map([...this.#images, ...images].map((image) => [composerImageKey(image), image]))
     if (images.length) this.setImages([...merged.values()])
+  }
+
+  /** Otherwise, an image at the beginning would be selected, and replaced by the next keystroke. */
+  #startInText(): void {
+    const { view } = this.framework
+    // Any transaction adds an empty line below a list, table or image at the end. It may be the only one.
+    view.dispatch(view.state.tr.setMeta('addToHistory', false))
+    view.dispatch(view.state.tr.setSelection(findText(view.state.doc.resolve(0), 1)!))
   }
 
   #selectionAt(caret: number): Selection | null {
