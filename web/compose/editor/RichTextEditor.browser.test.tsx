@@ -534,6 +534,20 @@ test.each(['<p>below</p>', ''])('the first words do not replace an image above "
   expect(written()).toBe(`${image}<p>See${below && 'below'}</p>`)
 })
 
+test.each([
+  ['{Backspace}{Backspace}', '<p>y</p>'],
+  ['{ArrowUp}', '<p>y</p><p>x</p>'],
+])('typing after %s below an image does not replace it', async (keys, expected) => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, handle, written } = await open(image, { images: [picture('a')] })
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard(`x${keys}`)
+  expect(text.element().querySelector('.selected')).not.toBeNull()
+  await userEvent.keyboard('y')
+  expect(written()).toBe(image + expected)
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()

@@ -1,5 +1,6 @@
 import type { Command } from '@tiptap/core'
-import { Selection, type Transaction } from '@tiptap/pm/state'
+import { NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { EditorView } from '@tiptap/pm/view'
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
 export const splitLines: Command = ({ tr, editor }) => {
@@ -41,4 +42,23 @@ export function continueBelow(tr: Transaction): number {
   if (!tr.doc.resolve(below).nodeAfter) tr.insert(below, tr.doc.type.schema.nodes.paragraph!.create())
   tr.setSelection(Selection.near(tr.doc.resolve(below)))
   return below
+}
+
+/**
+ * Writes below a selected image instead of replacing it. An arrow key or one Backspace too many selects the image above
+ * the caret, which people who go on typing don't notice.
+ */
+export function typeBelowImage(view: EditorView, text: string): boolean {
+  const { selection, schema, tr } = view.state
+  if (!(selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf)) return false
+  const { to, $to } = selection
+  const below = $to.nodeAfter
+  if (!below?.isTextblock || below.childCount > 0) tr.insert(to, schema.nodes.paragraph!.create())
+  view.dispatch(
+    tr
+      .setSelection(TextSelection.create(tr.doc, to + 1))
+      .insertText(text)
+      .scrollIntoView(),
+  )
+  return true
 }

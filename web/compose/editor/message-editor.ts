@@ -10,7 +10,7 @@ import { copiedText } from './copied-text.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { continueBelow, ensureLineBelow } from './line-commands.ts'
+import { continueBelow, ensureLineBelow, typeBelowImage } from './line-commands.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
@@ -66,6 +66,7 @@ export class MessageEditor {
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         clipboardTextParser: pastedText,
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
+        handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           focus: restoreCaret,
