@@ -75,6 +75,7 @@ test.each([
   [withServer({ sending: 'yes' }), 'Server "mail": sending must be true or false, without quotation marks'],
   [{ publicUrl: 'https://app.test/', servers: [mail, mail] }, 'Server IDs must be unique'],
   [withServer({ id: 'Mail' }), 'Server "Mail": id must be up to 40 of a to z'],
+  [withServer({ emailDomain: '@mail.test' }), 'emailDomain must be a domain name'],
   [withServer({ kind: 'pop' }), 'kind must be "jmap" or "imap"'],
   [withServer({ allowedOrigins: [] }), 'it needs a sessionUrl and allowedOrigins'],
   [withServer({ allowedOrigins: ['https://mail.test/'] }), 'allowedOrigins must contain exact origins'],

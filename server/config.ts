@@ -1,6 +1,7 @@
 import type { BlockList } from 'node:net'
 import { isNonEmptyString, isObject } from '../shared/lib/json.ts'
 import { bridgedServer, isBridged } from './bridge/providers/bridged-server.ts'
+import { isDnsName } from './bridge/providers/host-names.ts'
 import { isOwnServer, type ProviderPolicy, presetServers, providerPolicy } from './bridge/providers/provider-policy.ts'
 import type { ServerEntry } from './config-types.ts'
 import { parseProxies } from './http/client-address.ts'
@@ -75,7 +76,7 @@ const SERVER_SETTINGS = {
   ],
   imap: OBJECT,
   smtp: OBJECT,
-  emailDomain: STRING,
+  emailDomain: [isDnsName, 'a domain name'],
   provider: STRING,
 } satisfies Record<string, SettingRule>
 

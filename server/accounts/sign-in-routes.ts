@@ -2,7 +2,7 @@ import type { PublicConfig, PublicServer } from '../../shared/accounts/session.t
 import type { AppContext } from '../app-context.ts'
 import { isPublicProvider, providerGuide, UNSUPPORTED } from '../bridge/providers/presets.ts'
 import { isOwnServer } from '../bridge/providers/provider-policy.ts'
-import { isHalfAddress, senderAddress } from '../bridge/senders/mail-address.ts'
+import { isHalfAddress, logMissingDomain, senderAddress } from '../bridge/senders/mail-address.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { limitsPerAddress } from '../http/client-address.ts'
 import { body, limitPasswordAttempts, originCheck } from '../http/guards.ts'
@@ -10,7 +10,6 @@ import { type Exchange, type PublicRoute, publicGet, publicPost } from '../http/
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
-import { logOncePerMinute } from '../lib/log.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { prepareBinding } from './desktop-sign-in.ts'
@@ -142,7 +141,7 @@ async function signIn(exchange: Exchange, server: ServerEntry) {
   const jmap = await limitPasswordAttempts(exchange, `${server.id}:${server.login ?? username}`, () =>
     discover(app, server, value),
   )
-  logMissingDomain(server, username)
+  if (server.kind === 'imap' && server.sending && !senderAddress(username, server.emailDomain)) logMissingDomain(server)
   const auth = { kind: 'password', value } as const
   const remember = body.remember === true
   return publicSession(app, app.sessions.establish(request, response, { server, jmap, auth, remember, parent }))
@@ -160,15 +159,6 @@ function credentials({ username, password }: Exchange['body']): { username: stri
   )
     throw new Failure(400, 'CREDENTIALS_REQUIRED', 'Enter a username and app password.')
   return { username: username.trim(), password }
-}
-
-/** Users only see that they can't send messages. The operator can solve that with a setting. */
-function logMissingDomain({ id, kind, sending, emailDomain }: ServerEntry, username: string): void {
-  if (kind !== 'imap' || sending !== true || senderAddress(username, emailDomain)) return
-  logOncePerMinute(
-    `domain of ${id}`,
-    `Users who sign in to server "${id}" without a domain cannot send messages. To fix this, set its emailDomain.`,
-  )
 }
 
 function rejectionMessage(server: ServerEntry): string {

@@ -22,7 +22,6 @@ test.each<[JsonObject, string]>([
   [{ imap: { host: 'a.test', port: 993, tls: { serverName: 'b.test' } } }, 'tls.serverName requires tls.caFile'],
   [{ smtp: { host: 'smtp.mail.test', port: 465, savesSent: 'yes' } }, 'smtp.savesSent must be true or false'],
   [{ sending: true }, 'Sending through an IMAP provider needs an smtp entry'],
-  [{ emailDomain: 'mail test' }, 'emailDomain must be a domain name'],
 ])('%j is refused', (changes, message) => {
   expect(() => bridgedServer({ ...provider, ...changes }, true)).toThrow(message)
 })

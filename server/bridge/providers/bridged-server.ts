@@ -35,8 +35,6 @@ export function bridgedServer(server: { id: string } & Record<string, unknown>, 
   const imap = endpoint('imap', server.imap, allowsPlaintext)
   const smtp = server.smtp === undefined ? undefined : endpoint('smtp', server.smtp, allowsPlaintext)
   if (server.sending === true && !smtp) throw new Error('Sending through an IMAP provider needs an smtp entry')
-  if (server.emailDomain !== undefined && !isDnsName(server.emailDomain))
-    throw new Error('emailDomain must be a domain name')
   const origin = bridgeOrigin(server.id)
   return {
     ...server,

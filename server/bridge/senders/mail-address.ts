@@ -1,4 +1,5 @@
 import type { ServerEntry } from '../../config-types.ts'
+import { logOncePerMinute } from '../../lib/log.ts'
 import { isPublicProvider } from '../providers/presets.ts'
 
 const TOKEN = '[^\\s@"\\\\<>(),;:]+'
@@ -26,4 +27,12 @@ export function senderAddress(username: string, emailDomain: string | undefined)
  */
 export function isHalfAddress(username: string, server: ServerEntry): boolean {
   return isPublicProvider(server) && senderAddress(username, server.emailDomain) === undefined
+}
+
+/** Users only see that they can't send messages. The operator can solve that with a setting. */
+export function logMissingDomain({ id }: ServerEntry): void {
+  logOncePerMinute(
+    `domain of ${id}`,
+    `Users who sign in to server "${id}" without a domain cannot send messages. To fix this, set its emailDomain.`,
+  )
 }

@@ -30,6 +30,7 @@ const session = {
 function withResponses(
   responses: Record<string, JsonObject | [string, JsonObject, string][] | ((args: JsonObject) => JsonObject)>,
   changes: Partial<JmapDiscovery> = {},
+  settings: Partial<ServerEntry> = {},
 ) {
   const calledMethods: string[] = []
   const fetcher: Fetcher = async (_, { body }) => {
@@ -43,7 +44,12 @@ function withResponses(
     })
     return Response.json({ methodResponses })
   }
-  const connection = new JmapConnection(server, { ...session, ...changes }, async () => 'Basic x', fetcher)
+  const connection = new JmapConnection(
+    { ...server, ...settings },
+    { ...session, ...changes },
+    async () => 'Basic x',
+    fetcher,
+  )
   return { mail: new ReadOnlyJmap(connection, 'a'), calledMethods }
 }
 
@@ -286,6 +292,16 @@ test('an account with an identity and folders can save drafts and send', async (
     draftMailboxes: [{ id: 'd', name: 'Drafts', rights }],
     limits: { uploadBytes: 10_000_000, attachmentsBytes: 26_214_400, objectsPerSet: null },
   })
+})
+
+test('users without a domain in their names send from the domain in the settings', async () => {
+  const responses = { ...mailboxes, 'Identity/get': { list: [{ id: 'ada', email: '' }] } }
+  const addressAt = async (emailDomain?: string) => {
+    const { mail } = withResponses(responses, { username: 'ada' }, { emailDomain })
+    return (await mail.writingOptions()).identities.map(({ email }) => email)
+  }
+  expect(await addressAt('mail.test')).toEqual(['ada@mail.test'])
+  expect(await addressAt()).toEqual([])
 })
 
 test('reads a file name whose sections Stalwart has decoded separately', async () => {

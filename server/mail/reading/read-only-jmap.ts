@@ -17,6 +17,7 @@ import type {
   WritingOptions,
 } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
+import { logMissingDomain, senderAddress } from '../../bridge/senders/mail-address.ts'
 import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { getBlobObjects } from '../../jmap/blob-batches.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
@@ -143,11 +144,21 @@ export class ReadOnlyJmap {
   async #identities(): Promise<JsonObject[] | undefined> {
     try {
       const response = await this.call('Identity/get', { properties: IDENTITY_PROPERTIES })
-      return objectsIn(response, 'Invalid sender identity data.')
+      return this.#withAddresses(objectsIn(response, 'Invalid sender identity data.'))
     } catch (error) {
       if (error instanceof Failure && error.code === 'PERMISSION_DENIED') return undefined
       throw error
     }
+  }
+
+  /** Cyrus doesn't report the addresses of users whose names have no domain. */
+  #withAddresses(identities: JsonObject[]): JsonObject[] {
+    const { server, session } = this.connection
+    const address = senderAddress(session.username, server.emailDomain)
+    if (!address && identities.some(({ email }) => email === '')) logMissingDomain(server)
+    return identities
+      .map((identity) => ({ ...identity, email: identity.email || address }))
+      .filter(({ email }) => email)
   }
 
   async mailboxes(): Promise<{ items: Mailbox[] }> {
