@@ -147,6 +147,33 @@ test('an image that is deleted from the text is neither saved nor sent, but can 
   expect(received!.attachments).toEqual([])
 })
 
+test('text keeps its image when it is cut and pasted into another message', async ({ page, server, composer }) => {
+  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'))
+  const write = async (subject: string) => {
+    await writeMessage(page, composer, { subject, body: '' })
+    await composer.getByRole('button', { name: 'Formatting' }).click()
+    await composer.getByRole('textbox', { name: 'Message body' }).click()
+  }
+  await write('Sunday')
+  await composer
+    .getByLabel('Choose inline images')
+    .setInputFiles({ name: 'Pond.png', mimeType: 'image/png', buffer: picture })
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
+  await page.keyboard.press('ControlOrMeta+A')
+  await page.keyboard.press('ControlOrMeta+X')
+  await composer.getByRole('button', { name: 'Close composer' }).click()
+  await expect(composer).toBeHidden()
+  await write('Saturday')
+  await page.keyboard.press('ControlOrMeta+V')
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+  const [received] = await messagesInFolder(server, JONAS, 'Inbox')
+  const [image] = received!.attachments
+  expect(received!.html).toContain(`src="cid:${image!.contentId!.slice(1, -1)}"`)
+  expect(Buffer.from(image!.content as ArrayBuffer).equals(picture)).toBe(true)
+})
+
 test('scrolls to a new attachment below a long text', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }

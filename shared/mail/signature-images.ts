@@ -9,7 +9,6 @@ export const SIGNATURE_IMAGE_COUNT = 4
 export const SIGNATURE_HTML_LIMIT = 524_288
 
 const MIN_IMAGE_BYTES = 12
-const MAX_DATA_URL_LENGTH = Math.ceil(SIGNATURE_IMAGE_LIMIT / 3) * 4 + 64
 const DATA_URL = /^data:(image\/(?:png|jpeg|gif|webp));base64,([a-z0-9+/]+={0,2})$/i
 
 export interface SignatureImage {
@@ -18,9 +17,9 @@ export interface SignatureImage {
   dataUrl: string
 }
 
-/** Reads the image in a `data:` URL of a signature. Returns null if it isn't allowed in messages. */
-export function signatureImageData(value: unknown): SignatureImage | null {
-  if (typeof value !== 'string' || value.length > MAX_DATA_URL_LENGTH) return null
+/** Reads the image in a `data:` URL, such as one of a signature. Returns null if it isn't allowed in messages. */
+export function signatureImageData(value: unknown, maxBytes = SIGNATURE_IMAGE_LIMIT): SignatureImage | null {
+  if (typeof value !== 'string' || value.length > Math.ceil(maxBytes / 3) * 4 + 64) return null
   const [, declared = '', payload = ''] = DATA_URL.exec(value) ?? []
   if (!payload || payload.length % 4 !== 0) return null
   const binary = atob(payload)
@@ -28,7 +27,6 @@ export function signatureImageData(value: unknown): SignatureImage | null {
   if (btoa(binary) !== payload) return null
   const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))
   const type = declared.toLowerCase()
-  if (bytes.length < MIN_IMAGE_BYTES || bytes.length > SIGNATURE_IMAGE_LIMIT || !rasterSignature(type, bytes))
-    return null
+  if (bytes.length < MIN_IMAGE_BYTES || bytes.length > maxBytes || !rasterSignature(type, bytes)) return null
   return { type, bytes, dataUrl: `data:${type};base64,${payload}` }
 }

@@ -4,14 +4,28 @@ import { ApiError } from './request.ts'
 /** The server's limit for each sign-in is the same. */
 const MAX_FILES = 200
 
-/** The uploads of this page, by the id that each file got first, with the id that the server uses now. */
-const uploads = new Map<string, { file: File; current: DraftUpload }>()
+/**
+ * The uploads of this page, by the id that each file got first, with the id that the server uses now. It is undefined
+ * until the file is uploaded.
+ */
+const uploads = new Map<string, { file: File; current?: DraftUpload }>()
+
+/** Lets a draft contain a file that is only uploaded when the draft is saved. */
+export function uploadLater(file: File): DraftUpload {
+  const id = crypto.randomUUID()
+  remember(id, { file })
+  return { uploadId: id, blobId: id, name: file.name, type: file.type, size: file.size }
+}
 
 export function rememberUpload(file: File, upload: DraftUpload): DraftUpload {
-  uploads.set(upload.uploadId, { file, current: upload })
+  remember(upload.uploadId, { file, current: upload })
+  return upload
+}
+
+function remember(uploadId: string, upload: { file: File; current?: DraftUpload }): void {
+  uploads.set(uploadId, upload)
   const [oldest] = uploads.keys()
   if (uploads.size > MAX_FILES) uploads.delete(oldest!)
-  return upload
 }
 
 /**
@@ -23,10 +37,11 @@ export async function saveWithReuploads<Saved>(
   save: (draft: DraftSaveInput) => Promise<Saved>,
   upload: (file: File) => Promise<DraftUpload>,
 ): Promise<Saved> {
+  const ownUploads = (draft.attachments ?? []).flatMap(({ uploadId = '' }) => uploads.get(uploadId) ?? [])
+  for (const each of ownUploads) each.current ??= await upload(each.file)
   try {
     return await save(withCurrentIds(draft))
   } catch (error) {
-    const ownUploads = (draft.attachments ?? []).flatMap(({ uploadId = '' }) => uploads.get(uploadId) ?? [])
     if (!(error instanceof ApiError) || error.code !== 'ATTACHMENT_CHANGED' || ownUploads.length === 0) throw error
     for (const each of ownUploads) each.current = await upload(each.file)
     return save(withCurrentIds(draft))

@@ -5,7 +5,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { pasteRaisedDigits } from '../ui/paste-raised-digits.ts'
 import { isLocked } from './composer.ts'
-import { addFiles } from './composer-files.ts'
+import { addFiles, attachPastedImages } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
@@ -129,6 +129,7 @@ function FormattedBody() {
           composer.caret = 0
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
+        onPasteImages={(images) => attachPastedImages(composer, images)}
         onImageRemoved={(cid) => keepAsFile(composer, cid)}
         onInsertImage={uploads ? () => fileInput.current?.click() : undefined}
       />

@@ -1,3 +1,4 @@
+import { uploadLater } from '../api/draft-uploads.ts'
 import { rateLimitEnd } from '../api/rate-limit.ts'
 import { pause } from '../lib/clock.ts'
 import { formatTime } from '../lib/local-date-time.ts'
@@ -8,9 +9,12 @@ import { type ComposerAttachment, withoutDeleted } from './composer-draft.ts'
 import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
 import { insertImage, keepAsFile } from './inline-images.ts'
 import { save } from './save-draft.ts'
+import type { SignatureFile } from './signatures/signature-html.ts'
 
 /** Files chosen as attachments, images chosen for the formatted body, or files pasted into it. */
 type FileKind = 'attachment' | 'image' | 'paste'
+
+export const CANNOT_PASTE = 'Files cannot be pasted into this message right now.'
 
 const RETRY_INTERVAL_MS = 5000
 
@@ -28,6 +32,25 @@ export async function addFiles(composer: Composer, files: File[], kind: FileKind
     files.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file) })),
   )
   await uploadQueue(composer)
+}
+
+/**
+ * Attaches the images of pasted text. They are uploaded when the draft is saved, so that the text can be pasted
+ * immediately.
+ */
+export function attachPastedImages(composer: Composer, images: SignatureFile[], isFile?: true): ComposerAttachment[] {
+  const files = images.map(({ file }) => file)
+  const error = canAttachFiles(composer) ? limitError(composer, files) : CANNOT_PASTE
+  if (error) {
+    setFiles(composer, { error })
+    return []
+  }
+  const attachments = images.map(({ file, record: { cid } }) => {
+    composer.localImages.set(cid!, file)
+    return { ...uploadLater(file), editorImageId: cid, ...(isFile ? { isFile } : { cid }) }
+  })
+  composer.edit({ attachments: [...composer.state.record!.draft.attachments, ...attachments] })
+  return attachments
 }
 
 /** Uploads the queue, one file after another. After an error, the remaining files stay in the queue. */
@@ -125,13 +148,16 @@ function setQueue(composer: Composer, queue: QueuedFile[]): void {
   if (record) composer.setRecord({ ...record, pendingFileNames: queue.map(({ file }) => file.name) })
 }
 
-function isWithinLimit({ state, options }: Composer, files: File[]): boolean {
-  return hasRoom(withoutDeleted(state.record?.draft.attachments ?? []), files, options?.limits)
+function limitError({ state, options }: Composer, files: File[]): string {
+  const attached = withoutDeleted(state.record?.draft.attachments ?? [])
+  return hasRoom(attached, files, options?.limits)
+    ? ''
+    : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }
 
 function fileError(composer: Composer, files: File[], kind: FileKind): string {
   if (composer.state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !files.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
-  return isWithinLimit(composer, files) ? '' : 'These files exceed the attachment limit. Choose fewer or smaller files.'
+  return limitError(composer, files)
 }

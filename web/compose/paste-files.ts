@@ -1,16 +1,26 @@
-import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
-import { addFiles, canAttachFiles } from './composer-files.ts'
+import { addFiles, attachPastedImages, CANNOT_PASTE, canAttachFiles } from './composer-files.ts'
+import { extractImages } from './editor/embedded-images.ts'
+import { isCopiedHere } from './editor/is-copied-here.ts'
+import { pastedFiles } from './editor/pasted-files.ts'
 import { isSaveOpen, setFiles } from './file-work.ts'
 
-/** Files pasted into the message are attached; text pasted along with them arrives as usual. */
+/**
+ * Files pasted into the message are attached; text pasted along with them arrives as usual. So are the images of
+ * formatted text that is pasted into plain text.
+ */
 export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
-  const files = filesOf(event.clipboardData)
+  const files = pastedFiles(event.clipboardData)
   const inBody = event.target instanceof Element && event.target.closest('[aria-label="Message body"]')
-  if (!files.length || !inBody) return
+  if (!inBody) return
+  const formatted = composer.state.record?.draft.html !== undefined
+  const html = event.clipboardData?.getData('text/html') ?? ''
+  const { images } = extractImages(formatted || !isCopiedHere(html) ? '' : html)
+  if (images.length) attachPastedImages(composer, images, true)
+  if (!files.length) return
   const { queue, work } = composer.state.files
   const blocked = !canAttachFiles(composer)
-    ? 'Files cannot be pasted into this message right now.'
+    ? CANNOT_PASTE
     : (isSaveOpen(composer) || work || queue.length > 0) && 'Finish saving or uploading, then paste these files again.'
   const alone = !['text/plain', 'text/html'].some((type) => event.clipboardData?.types.includes(type))
   if (blocked || alone) event.preventDefault()
@@ -18,14 +28,6 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
     setFiles(composer, { error: blocked })
     return
   }
-  const formatted = composer.state.record?.draft.html !== undefined
   if (formatted) composer.editor?.captureImagePosition()
   addFiles(composer, files, formatted ? 'paste' : 'attachment')
-}
-
-/** Office programs copy words and cells together with a picture of them. */
-function filesOf(clipboard: DataTransfer | null): File[] {
-  const files = [...(clipboard?.files ?? [])]
-  const hasWords = files.length > 0 && htmlToPlainText(clipboard!.getData('text/html')) !== ''
-  return hasWords ? files.filter(({ type }) => !type.startsWith('image/')) : files
 }

@@ -4,6 +4,7 @@ import { type Ref, useEffect, useId, useImperativeHandle, useLayoutEffect, useRe
 import { showInView } from '../../ui/show-in-view.ts'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
+import type { SignatureFile } from '../signatures/signature-html.ts'
 import { EditorToolbar } from './EditorToolbar.tsx'
 import { ImageSettings } from './ImageSettings.tsx'
 import { type ImageFiles, loadPreviews } from './image-previews.ts'
@@ -42,6 +43,8 @@ export interface RichTextEditorProps extends ImageFiles {
   onPlain?(): void
   /** Called when the user wants to insert an image. It is then inserted with `insertImage`. */
   onInsertImage?(): void
+  /** Attaches the images of pasted text. Those that aren't returned are omitted. */
+  onPasteImages?(images: SignatureFile[]): ComposerAttachment[]
   /** Called when the user removes the selected image with the button for it, instead of deleting it like text. */
   onImageRemoved?(cid: string): void
 }
@@ -50,13 +53,13 @@ const NO_IMAGES: ComposerAttachment[] = []
 
 /** An editor for one formatted text. Give it a `key`, so that another text gets a new editor. */
 export function RichTextEditor(props: RichTextEditorProps) {
-  const { ref, html, images = NO_IMAGES, disabled = false, label = 'Message body', onChange } = props
+  const { ref, html, images = NO_IMAGES, disabled = false, label = 'Message body', onChange, onPasteImages } = props
   const [editor, setEditor] = useState<MessageEditor | null>(null)
   const [notice, setNotice] = useState('')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the life of the component
   useEffect(() => {
-    const created = new MessageEditor(html, images, label, { onChange, onNotice: setNotice })
+    const created = new MessageEditor(html, images, label, { onChange, onNotice: setNotice, onPasteImages })
     setEditor(created)
     return () => created.destroy()
   }, [])
@@ -64,7 +67,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   // A layout effect, because HTML that is set late would replace what was typed since.
   useLayoutEffect(() => {
     if (!editor?.ready) return
-    editor.events = { onChange, onNotice: setNotice }
+    editor.events = { onChange, onNotice: setNotice, onPasteImages }
     editor.setImages(images)
     editor.setHtml(html)
     editor.setEditable(!disabled)

@@ -53,7 +53,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     ...tableExtensions,
-    CopyMarker,
+    CopyMarker.configure({ previews }),
     EnterAfterAccent,
     InlineImage.configure({ previews }),
     ListTab,

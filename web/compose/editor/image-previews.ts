@@ -38,6 +38,11 @@ export class ImagePreviewRegistry {
     for (const listener of this.#listeners) listener()
   }
 
+  /** Finds an image by its preview. */
+  keyOf(url: string): string | undefined {
+    return this.#entries.entries().find(([, preview]) => preview.url === url)?.[0]
+  }
+
   keepOnly(imageKeys: ReadonlySet<string>): void {
     for (const key of this.#entries.keys()) if (!imageKeys.has(key)) this.set(key, { error: DETACHED })
   }

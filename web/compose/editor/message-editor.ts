@@ -6,11 +6,14 @@ import { isTextField } from '../../ui/context-menu.ts'
 import { composerImageKey } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
+import type { SignatureFile } from '../signatures/signature-html.ts'
 import { copiedText } from './copied-text.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
+import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { continueBelow, ensureLineBelow, typeBelowImage } from './line-commands.ts'
+import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
@@ -21,6 +24,8 @@ const SCROLL_MARGIN = { top: 60, right: 0, bottom: 12, left: 0 }
 interface EditorEvents {
   onChange(html: string, text: string): void
   onNotice(notice: string): void
+  /** Attaches the images of pasted text. Those that aren't returned are omitted. */
+  onPasteImages?(images: SignatureFile[]): ComposerAttachment[]
 }
 
 /** Edits one formatted text with Tiptap. All HTML that comes in or goes out is sanitized. */
@@ -38,6 +43,8 @@ export class MessageEditor {
   #content: Content
   /** The plain text of what is being pasted. */
   #pastedText = ''
+  /** The composer attaches the files that are being pasted. An image can also be in the HTML. */
+  #hasPastedFiles = false
   /** Where to insert the next image. */
   #imagePosition: number | null = null
 
@@ -210,11 +217,14 @@ export class MessageEditor {
   /** Remembers the plain text of a paste, since the HTML doesn't always show where lines end. */
   #rememberText(clipboard: DataTransfer | null): false {
     this.#pastedText = clipboard?.getData('text/plain') ?? ''
+    this.#hasPastedFiles = pastedFiles(clipboard).length > 0
     return false
   }
 
-  #pasted(html: string): string {
+  #pasted(pasted: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
+    const { html, images } = extractImages(pasted, (url) => this.previews.keyOf(url))
+    if (images.length && !this.#hasPastedFiles) this.#addImages(this.events.onPasteImages?.(images) ?? [])
     return pastedHtml(html, this.#pastedText, this.#images)
   }
 

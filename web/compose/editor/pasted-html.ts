@@ -4,7 +4,8 @@ import { isInvisible } from '../../safe-html/message-styles.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
-import { copiedHtml, isCopiedHere } from './copy-marker.ts'
+import { copiedHtml } from './copy-marker.ts'
+import { isCopiedHere } from './is-copied-here.ts'
 import { repairLists } from './numbered-list.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
@@ -40,6 +41,9 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   makeWordLists(fragment)
   repairLists(fragment)
   convertStyles(fragment)
+  // Received messages show their images in this width.
+  for (const image of fragment.querySelectorAll('img'))
+    if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
   keepAllowed(fragment, images)
   for (const cell of fragment.querySelectorAll(CELLS))
     cell.setAttribute('style', `${CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)

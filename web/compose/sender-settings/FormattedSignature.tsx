@@ -17,6 +17,7 @@ import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
 import {
   extractSignatureImages,
   inlineSignatureImages,
+  type SignatureFile,
   type SignatureImageSet,
   signatureFile,
   signatureHtmlToText,
@@ -82,6 +83,20 @@ export function FormattedSignature(props: FormattedSignatureProps) {
       props.onImageBusy(false)
     }
   }
+  const addPastedImages = (added: SignatureFile[]) => {
+    try {
+      checkRoom(
+        edited!,
+        added.map(({ file }) => file),
+      )
+      // What the editor reports after the paste refers to these images.
+      flushSync(() => setEdited(added.reduce(withSignatureFile, edited!)))
+      return added.map(({ record }) => record)
+    } catch (failure) {
+      onError(errorMessage(failure, 'The image could not load.'))
+      return []
+    }
+  }
 
   return (
     <section className="formatted-signature" aria-label="Formatted signature settings">
@@ -104,6 +119,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
             setEdited((set) => set && { ...set, html })
             onChange(inlineSignatureImages(html, edited))
           }}
+          onPasteImages={addPastedImages}
           onInsertImage={() => fileInput.current?.click()}
         />
       ) : signature ? (
@@ -176,14 +192,19 @@ function SignaturePreview({ signature }: { signature: string }) {
   )
 }
 
-async function readSignatureFile(file: File, { html, images }: SignatureImageSet) {
-  if (file.size > SIGNATURE_IMAGE_LIMIT) throw new Error('Choose a signature image no larger than 128 KiB.')
+async function readSignatureFile(file: File, set: SignatureImageSet) {
+  checkRoom(set, [file])
   const image = signatureImageData(await readBlobAsDataUrl(file, file.type))
   if (!image) throw new Error('Choose a PNG, JPEG, GIF or WebP image.')
-  // Images that were deleted from the text aren't saved, so they don't count.
-  const usedImages = images.filter(({ cid }) => html.includes(`cid:${cid}`))
-  const bytes = usedImages.reduce((sum, { size }) => sum + size, file.size)
-  if (usedImages.length >= SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
-    throw new Error('Use up to four images, totaling no more than 256 KiB.')
   return signatureFile(image, file.name)
+}
+
+function checkRoom({ html, images }: SignatureImageSet, added: File[]): void {
+  if (added.some(({ size }) => size > SIGNATURE_IMAGE_LIMIT))
+    throw new Error('Choose a signature image no larger than 128 KiB.')
+  // Images that were deleted from the text aren't saved, so they don't count.
+  const files = [...images.filter(({ cid }) => html.includes(`cid:${cid}`)), ...added]
+  const bytes = files.reduce((sum, { size }) => sum + size, 0)
+  if (files.length > SIGNATURE_IMAGE_COUNT || bytes > SIGNATURE_IMAGES_LIMIT)
+    throw new Error('Use up to four images, totaling no more than 256 KiB.')
 }

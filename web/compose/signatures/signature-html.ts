@@ -72,7 +72,7 @@ export function extractSignatureImages(html?: string): SignatureImageSet {
 }
 
 /** An image of a signature with its own content id. */
-interface SignatureFile {
+export interface SignatureFile {
   record: ComposerAttachment
   file: File
   dataUrl: string

@@ -1,0 +1,31 @@
+import { INLINE_IMAGE_LIMIT } from '../../../shared/lib/image-bytes.ts'
+import { signatureImageData } from '../../../shared/mail/signature-images.ts'
+import { parseHtml } from '../../safe-html/parse-html.ts'
+import { type SignatureFile, signatureFile } from '../signatures/signature-html.ts'
+
+/** Web pages show tiny images while the real ones are loading. */
+const MIN_BYTES = 100
+
+/**
+ * Extracts the images that are embedded in pasted HTML, which then refers to them by content id. `cidOf` returns the id
+ * of an image that the message already contains.
+ */
+export function extractImages(
+  html: string,
+  cidOf: (dataUrl: string) => string | undefined = () => undefined,
+): { html: string; images: SignatureFile[] } {
+  const images: SignatureFile[] = []
+  if (!html.includes('data:image/')) return { html, images }
+  let text = html
+  for (const image of parseHtml(html).querySelectorAll('img')) {
+    const source = image.getAttribute('src') ?? ''
+    const data = signatureImageData(source, INLINE_IMAGE_LIMIT)
+    // Images that occur several times have been replaced with the first one.
+    if (!data || data.bytes.length < MIN_BYTES || !text.includes(source)) continue
+    const added = signatureFile(data, image.alt || `Image.${data.type.slice('image/'.length)}`)
+    const cid = cidOf(data.dataUrl) ?? added.record.cid!
+    text = text.replaceAll(source, `cid:${cid}`)
+    if (cid === added.record.cid) images.push(added)
+  }
+  return { html: text, images }
+}
