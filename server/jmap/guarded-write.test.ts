@@ -73,3 +73,8 @@ test('a write is not repeated if no response arrives', async () => {
   })
   expect(countRequests('ContactCard/set')).toBe(before + 2)
 })
+
+test('a write is rejected if the mail server does not support it', async () => {
+  const target = { ...(await currentTarget()), type: 'Badge' }
+  await expect(destroyObject(connection, target, mine.id, failures)).rejects.toMatchObject({ code: 'REJECTED' })
+})

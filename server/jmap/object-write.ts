@@ -134,7 +134,10 @@ function write(
 ): Promise<JsonObject> {
   const args = { ...(state !== undefined && { ifInState: state }), ...options, ...change }
   const call = { method: `${type}/set`, accountId, args, using, callId: 'write', timeout }
-  return guardedWrite(connection, call, failures, basis)
+  // Some servers can't change every type of object. Cyrus, for example, doesn't store the names of senders.
+  const methodError = (error: string) =>
+    failures.methodError?.(error) ?? (error === 'unknownMethod' ? failures.rejected({ type: error }) : undefined)
+  return guardedWrite(connection, call, { ...failures, methodError }, basis)
 }
 
 /** The failure for an object that the response doesn't confirm, or for which it contains a `SetError`. */

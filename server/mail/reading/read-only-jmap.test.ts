@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { ServerEntry } from '../../config-types.ts'
 import { MAIL, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
@@ -301,7 +301,9 @@ test('users without a domain in their names send from the domain in the settings
     return (await mail.writingOptions()).identities.map(({ email }) => email)
   }
   expect(await addressAt('mail.test')).toEqual(['ada@mail.test'])
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   expect(await addressAt()).toEqual([])
+  expect(log.mock.calls).toEqual([[expect.stringContaining('set its emailDomain')]])
 })
 
 test('reads a file name whose sections Stalwart has decoded separately', async () => {
