@@ -84,6 +84,23 @@ export function withAllGuests(exception: OverridePatch, series: JsonObject): Ove
   return { ...exception, participants: { ...(exception.participants as JsonObject), ...Object.fromEntries(others) } }
 }
 
+/**
+ * Returns an exception in the organizer's calendar with the replies to the whole series, which Stalwart only adds to the
+ * series itself. If the occurrence was moved, they may be older than its new time.
+ */
+export function withRepliesToSeries(exception: OverridePatch, series: JsonObject, recurrenceId: string): OverridePatch {
+  const { start = recurrenceId, duration, participants } = exception
+  const isMoved = start !== recurrenceId || duration !== series.duration
+  if (series.isOrigin !== true || isMoved || !isObject(participants)) return exception
+  const invited = guestIndexOf(objectOf(series.participants))
+  const guests = guestsOf(exception).map(([id, guest]) => {
+    const { participationStatus = 'needs-action' } = guest
+    const reply = invited.get(participantAddress(guest))?.[1].participationStatus
+    return [id, participationStatus === 'needs-action' && reply ? { ...guest, participationStatus: reply } : guest]
+  })
+  return { ...exception, participants: Object.fromEntries(guests) }
+}
+
 /** Cached, because a series can have thousands of guests and as many exceptions. */
 const guestIndexes = new WeakMap<JsonObject, Map<string, GuestEntry>>()
 

@@ -248,6 +248,20 @@ test('the organizer sees everyone who has declined an occurrence, not only the f
   newRecipients()
 })
 
+test('a reply to the series also counts for an occurrence in another room', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await host.change({ locations: [{ id: 'room', name: 'Room 2', description: '' }] }, (await host.occurrences())[1])
+  // Stalwart adds a reply from Outlook or Google only to the series.
+  const { content } = mail.account(host.login).calendars.events.all().at(-1)!
+  for (const id of Object.keys(content.participants as JsonObject))
+    await changeElsewhere({ [`participants/${id}/participationStatus`]: 'accepted' })
+  const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
+  expect(participants.map(({ status }) => status)).toEqual(['accepted', 'accepted'])
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('guests always see what the organizer sees, and get mail only when that changes', async () => {
   const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
     expect(newRecipients()).toEqual(receivers.map(({ login }) => login).sort())

@@ -2,7 +2,7 @@ import { applyOverride, type OverridePatch } from '../../../shared/calendar/cale
 import { ruleStarts } from '../../../shared/calendar/recurrence.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { chosenAlerts } from '../entries/calendar-alerts.ts'
-import { guestsWithReplies } from '../entries/series-guests.ts'
+import { guestsWithReplies, withRepliesToSeries } from '../entries/series-guests.ts'
 
 /** The members that an occurrence always shares with its series. */
 const SERIES_MEMBERS = [
@@ -59,7 +59,7 @@ export function occurrenceAt(
     return applyOverride(inherited, withRepliesOfOthers(series, patch))
   }
   const seriesMembers = Object.entries(occurrence).filter(([name]) => name === 'start' || isSeriesMember(name))
-  return applyOverride(Object.fromEntries(seriesMembers), patch)
+  return applyOverride(Object.fromEntries(seriesMembers), withRepliesToSeries(patch, series, recurrenceId))
 }
 
 /** Whether an exception on Stalwart only exists because a guest has replied to a single occurrence. */
