@@ -121,6 +121,33 @@ test('saves a formatted message with an image and a large file, opens it after a
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(0)
 })
 
+test('edits that conflict with another device become a draft with the same files', {
+  tag: '@dovecot',
+}, async ({ page, browser, server, composer }) => {
+  await writeMessage(page, composer)
+  const files = ['Claim.txt', 'Bill.txt'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
+  await composer.getByLabel('Choose attachments').setInputFiles(files)
+  await expect(composer.getByRole('button', { name: 'Remove Bill.txt' })).toBeVisible()
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+
+  const phone = await browser.newPage()
+  await phone.goto(page.url())
+  await signIn(phone, MIRA)
+  await phone.getByRole('button', { name: 'Drafts' }).click()
+  await phone.locator('.message-row').click()
+  await phone.getByRole('button', { name: 'Edit draft' }).click()
+  await phone.getByRole('button', { name: 'Remove Bill.txt' }).click()
+  await expect(phone.getByText('Saved to Drafts')).toBeVisible()
+  await phone.close()
+
+  await composer.getByLabel('Subject').fill('Sunday')
+  await composer.getByRole('button', { name: 'Save my edits as a new draft' }).click()
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  const drafts = await messagesInFolder(server, MIRA, 'Drafts')
+  const copy = drafts.find(({ subject }) => subject === 'Sunday')
+  expect(copy?.attachments.map(({ filename }) => filename)).toEqual(['Claim.txt', 'Bill.txt'])
+})
+
 test('an image that is deleted from the text is neither saved nor sent, but can be restored', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {

@@ -12,9 +12,11 @@ const MAX_DRAFT_BYTES = 1_048_576
 export function draftRoutes(): Route[] {
   const draftLock = accountLock()
   return [
-    get('api/draft', [noIdleLimit], ({ connection, query }) =>
-      new DraftJmap(connection, query.get('accountId')).load(query.get('id')),
-    ),
+    get('api/draft', [noIdleLimit], ({ connection, query }) => {
+      const drafts = new DraftJmap(connection, query.get('accountId'))
+      const draftId = query.get('draftId')
+      return draftId === null ? drafts.load(query.get('id')) : drafts.loadCurrent(draftId)
+    }),
     post(
       'api/draft-save',
       [

@@ -181,6 +181,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       noteAttachments(draft.draftId, draft.attachments)
       return draft
     },
+    loadCurrentDraft: (draftId) => get('draft', { draftId }, undefined, draftTimeout()),
     saveDraft(draft) {
       noteAttachments(draft.draftId, draft.attachments)
       const timeoutMs = draftTimeout(draft.draftId)

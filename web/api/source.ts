@@ -135,6 +135,8 @@ interface OrganizingMembers {
 
 interface WritingMembers {
   loadDraft?(id: string, signal?: AbortSignal): Promise<DraftRecord>
+  /** Loads a draft that another device may have saved again. */
+  loadCurrentDraft?(draftId: string): Promise<DraftRecord>
   saveDraft?(draft: DraftSaveInput): Promise<SavedDraft>
   uploadDraftFile?(file: File, signal?: AbortSignal, onProgress?: (bytes: number) => void): Promise<DraftUpload>
   sendDraft?(request: SendRequest): Promise<SendStatus>

@@ -67,7 +67,8 @@ export function mergeSavedAttachments(
   const saved = sent.map((attachment) => {
     const index = unmatched.findIndex((other) => isSameFile(attachment, other))
     const [match] = index < 0 ? [] : unmatched.splice(index, 1)
-    return match ? withImageKey(match, attachment) : attachment
+    const { uploadId: firstUploadId = attachment.firstUploadId } = attachment
+    return match ? withImageKey({ ...match, firstUploadId }, attachment) : attachment
   })
   const keys = sent.map(attachmentKey)
   return {

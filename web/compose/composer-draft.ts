@@ -4,6 +4,8 @@ import type { DraftAttachment, DraftSaveInput } from '../../shared/mail/drafts.t
 export interface ComposerAttachment extends DraftAttachment {
   /** Identifies the image in the editor. Unlike `cid`, it stays when the image is removed from the body. */
   editorImageId?: string
+  /** The upload that the file was before the draft was saved. */
+  firstUploadId?: string
   /** The image stays attached when it is deleted from the text, because the user has attached it as a file. */
   isFile?: true
   /** The image was deleted from the text. It isn't saved or sent, but stays in the composer, so that undo works. */

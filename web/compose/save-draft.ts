@@ -123,7 +123,7 @@ export async function save(composer: Composer, savedDraft?: ComposerDraft): Prom
   let request = attempt.request ?? newRequest(savedDraft ?? draft)
   try {
     const saved = await send(request).catch(async (error) => {
-      request = await withMissingImages(composer, request, error)
+      request = await withMissingFiles(composer, request, error)
       return send(request)
     })
     applySavedDraft(composer, request, saved)
@@ -138,19 +138,21 @@ function newRequest(draft: ComposerDraft): DraftRequest {
 }
 
 /**
- * Uploads the images again that the saved draft no longer has: they were deleted and restored, or the draft was
- * replaced on another device. Throws the error if there are none.
+ * Uploads the files again that the saved draft no longer has: images that were deleted and restored, or files that were
+ * removed on another device. Throws the error if there are none.
  */
-async function withMissingImages(composer: Composer, request: DraftRequest, error: unknown): Promise<DraftRequest> {
+async function withMissingFiles(composer: Composer, request: DraftRequest, error: unknown): Promise<DraftRequest> {
   const upload = composer.source?.uploadDraftFile
   if (!(error instanceof ApiError) || error.code !== 'ATTACHMENT_CHANGED' || !upload) throw error
-  const uploads = new Map<string, DraftUpload>()
+  const uploads = new Map<string, Partial<DraftUpload>>()
   for (const attachment of request.attachments) {
-    const { uploadId, sourceId, name, type } = attachment
+    const { uploadId, firstUploadId, sourceId, name, type } = attachment
     const image = composer.localImages.get(composerImageKey(attachment) ?? '')
-    if (!image || uploadId || sourceId === request.id) continue
-    const file = new File([image], name, { type })
-    uploads.set(attachmentKey(attachment), await composer.whileOpen(upload(file, composer.signal)))
+    if (uploadId || sourceId === request.id) continue
+    if (image) {
+      const file = new File([image], name, { type })
+      uploads.set(attachmentKey(attachment), await composer.whileOpen(upload(file, composer.signal)))
+    } else if (firstUploadId) uploads.set(attachmentKey(attachment), { uploadId: firstUploadId })
   }
   if (uploads.size === 0) throw error
   const replace = (attachments: ComposerAttachment[]) =>
@@ -221,15 +223,24 @@ function showSaveError(composer: Composer, error: unknown): void {
 
 /** Saves the text as a new draft, after this one was changed elsewhere. */
 export async function saveAsCopy(composer: Composer): Promise<void> {
-  const { record, canCopy, busy, sending, files } = composer.state
-  if (!record || !canCopy || busy || sending || files.work || record.pendingFileNames.length) return
+  const { canCopy, busy, sending, files } = composer.state
+  const { draftId } = composer.state.record?.draft ?? {}
+  if (!draftId || !canCopy || busy || sending || files.work || composer.state.record?.pendingFileNames.length) return
+  composer.set({ busy: true, status: 'Saving to Drafts…' })
+  // The saved files were in the revision that was replaced. The new one usually has them, too.
+  const other = await composer.whileOpen(
+    Promise.resolve(composer.source?.loadCurrentDraft?.(draftId)).catch(() => undefined),
+  )
+  const record = composer.state.record!
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
-  const draft = { ...text, draftId: crypto.randomUUID() }
+  const { saved: attachments } = mergeSavedAttachments(text.attachments, other?.attachments ?? [], [])
+  const draft = { ...text, attachments, draftId: crypto.randomUUID() }
   // The body is mounted again for another draft.
   composer.caret = composer.currentCaret
   composer.setRecord(
     { ...record, draft, saved: '', save: newSave() },
     {
+      busy: false,
       title: 'New draft copy',
       notice:
         'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',

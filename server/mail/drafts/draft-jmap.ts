@@ -88,6 +88,12 @@ export class DraftJmap {
     return draftRecord(email, await options)
   }
 
+  /** Loads a draft that another device may have saved again. */
+  async loadCurrent(draftId: string): Promise<DraftRecord> {
+    const { ids } = await findRevisions(this.mail, draftId)
+    return this.load(ids.at(-1))
+  }
+
   /** Returns undefined if the revision no longer exists or belongs to another draft. */
   async readMetadata(id: string, draftId: string): Promise<RevisionMetadata | undefined> {
     const properties = ['id', 'keywords', 'mailboxIds', draftIdHeader]
