@@ -233,7 +233,9 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   )
   const record = composer.state.record!
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
-  const { saved: attachments } = mergeSavedAttachments(text.attachments, other?.attachments ?? [], [])
+  const { saved } = mergeSavedAttachments(text.attachments, other?.attachments ?? [], [])
+  // The other draft may have an earlier version of a file that was attached here.
+  const attachments = text.attachments.map((file, index) => (file.uploadId ? file : saved[index]!))
   const draft = { ...text, attachments, draftId: crypto.randomUUID() }
   // The body is mounted again for another draft.
   composer.caret = composer.currentCaret
