@@ -32,6 +32,6 @@ const UNKNOWN_AUTHORITY = /SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY)/
 /** Completes a log message that begins with the name of a server: "… refuses connections". */
 export function describeConnectionError(code: string): string {
   if (UNKNOWN_AUTHORITY.test(code))
-    return `has a certificate from an unknown authority (${code}): make sure that it also sends the intermediate certificates, as in fullchain.pem. If this computer trusts the authority, start Tavro with NODE_USE_SYSTEM_CA=1`
+    return `has a certificate from an unknown authority (${code}): make sure that it also sends the intermediate certificates, as in fullchain.pem. If the authority is your own, let this computer trust it, then restart Tavro with NODE_USE_SYSTEM_CA=1`
   return DESCRIPTIONS[code] ?? `cannot be reached (${code})`
 }
