@@ -6,8 +6,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { validateConfig } from '../config.ts'
+import { CORE, MAIL } from '../jmap/capabilities.ts'
 import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { perUser } from '../jmap/per-sign-in.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
 import type { SignInSession } from '../session-types.ts'
 import { openVault } from '../vault/vault.ts'
 import { VaultFile } from '../vault/vault-file.ts'
@@ -80,6 +82,16 @@ test('ignores a cookie that another site on the domain has set, but accepts one 
   expect(idsOf(`__Secure-tavro=${planted}`)).toEqual([])
   expect(idsOf(`__Secure-tavro=${id('a')}`)).toEqual([id('a')])
   expect(idsOf(`__Secure-tavro=${id('a')}; ${name}=${planted}`)).toEqual([planted])
+})
+
+test('uses the new address of a mail server that redirects from its old one and returns relative URLs', async () => {
+  const server = { ...config.servers[0]!, allowedOrigins: ['https://mail.test', 'https://new.test'] }
+  const capabilities = { [CORE]: {}, [MAIL]: {} }
+  const resource = { capabilities, accounts: { a: { accountCapabilities: capabilities } }, apiUrl: '/jmap/' }
+  const fetcher: Fetcher = async (url) =>
+    url.startsWith('https://new.test') ? Response.json(resource) : Response.redirect('https://new.test/session')
+  const sessions = new Sessions({ config, now, store: vault(), fetcher, release: () => {}, desktop: false })
+  expect(await sessions.discover(server, 'Basic x')).toMatchObject({ apiUrl: 'https://new.test/jmap/' })
 })
 
 test('all sign-ins of a user share large values, also after a restart', () => {

@@ -249,7 +249,12 @@ export class Sessions {
     const options = { headers: { authorization } }
     try {
       const { fetcher } = this.#dependencies
-      const jmap = parseSession(server, await fetchJson(server, server.sessionUrl, options, fetcher))
+      let url = server.sessionUrl
+      const resource = await fetchJson(server, url, options, (target, init) => {
+        url = target
+        return fetcher(target, init)
+      })
+      const jmap = parseSession(server, resource, url)
       return {
         ...jmap,
         ...(await findAccessibleAccounts(new JmapConnection(server, jmap, async () => authorization, fetcher))),

@@ -85,8 +85,8 @@ interface Account {
   capabilities: JsonObject
 }
 
-/** Reads a mail server's session resource. */
-export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery {
+/** Reads a mail server's session resource. `url` is its address after redirects, such as to a new host. */
+export function parseSession(server: ServerEntry, data: unknown, url = server.sessionUrl): JmapDiscovery {
   const resource = objectOf(data)
   const capabilities = isObject(resource.capabilities) ? jmapCapabilities(resource.capabilities) : {}
   if (!capabilities[CORE] || !capabilities[MAIL] || !isObject(resource.accounts))
@@ -104,10 +104,10 @@ export function parseSession(server: ServerEntry, data: unknown): JmapDiscovery 
     (accounts.find(({ id }) => id === primaries[capability]) ?? accounts[0])?.id ?? null
   const core = objectOf(capabilities[CORE])
   return withinLimit({
-    downloadUrl: resolveTemplate(server, resource.downloadUrl),
-    uploadUrl: resolveTemplate(server, resource.uploadUrl),
-    eventSourceUrl: resolveTemplate(server, resource.eventSourceUrl),
-    apiUrl: resolveEndpoint(server, resource.apiUrl),
+    downloadUrl: resolveTemplate(server, resource.downloadUrl, url),
+    uploadUrl: resolveTemplate(server, resource.uploadUrl, url),
+    eventSourceUrl: resolveTemplate(server, resource.eventSourceUrl, url),
+    apiUrl: resolveEndpoint(server, resource.apiUrl, url),
     accounts: mail.map(mailAccount),
     primaryAccountId: primary(MAIL, mail) ?? mail[0].id,
     contactAccounts: contacts.map(contactAccount),
@@ -196,8 +196,8 @@ function principalAccount(account: Account): PrincipalAccount {
 }
 
 /** On some servers, the URLs are relative to that of the session resource. */
-function resolveEndpoint(server: ServerEntry, value: unknown): string {
-  return isNonEmptyString(value) ? trustedUrl(server, value, server.sessionUrl) : trustedUrl(server, '')
+function resolveEndpoint(server: ServerEntry, value: unknown, base: string): string {
+  return isNonEmptyString(value) ? trustedUrl(server, value, base) : trustedUrl(server, '')
 }
 
 const VARIABLE = /\{[^}]*\}/g
@@ -206,10 +206,10 @@ const PLACEHOLDER = 'tavro-placeholder'
 /**
  * Makes a URL template absolute. Its variables are replaced meanwhile, since the URL parser would escape their braces.
  */
-function resolveTemplate(server: ServerEntry, value: unknown): string | null {
+function resolveTemplate(server: ServerEntry, value: unknown, base: string): string | null {
   if (typeof value !== 'string') return null
   const variables = value.match(VARIABLE) ?? []
-  return resolveEndpoint(server, value.replace(VARIABLE, PLACEHOLDER)).replaceAll(
+  return resolveEndpoint(server, value.replace(VARIABLE, PLACEHOLDER), base).replaceAll(
     PLACEHOLDER,
     () => variables.shift() ?? PLACEHOLDER,
   )
