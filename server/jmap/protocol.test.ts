@@ -81,6 +81,7 @@ describe('requests', () => {
     const { fetcher, urls } = respondWith(redirect('/'))
     await expect(fetchBytes(server, 'https://mail.test/', { method: 'POST' }, fetcher)).rejects.toMatchObject({
       code: 'POST_REDIRECT',
+      logMessage: expect.stringContaining('Correct its public address'),
     })
     expect(urls).toHaveLength(1)
   })

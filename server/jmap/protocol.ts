@@ -168,12 +168,15 @@ export function errorCode(error: unknown): string {
 }
 
 function redirectTarget(server: ServerEntry, response: Response, from: string, method: string): string {
-  if (method !== 'GET')
-    throw new Failure(
+  if (method !== 'GET') {
+    const failure = new Failure(
       502,
       'POST_REDIRECT',
       'The server redirected an authenticated API request. Check its published endpoint.',
     )
+    failure.logMessage = `The mail server refers to ${new URL(from).origin}, which redirects to another address. Correct its public address.`
+    throw failure
+  }
   const location = response.headers.get('location')
   if (!location) throw new Failure(502, 'INVALID_REDIRECT', 'The server returned an invalid redirect.')
   return trustedUrl(server, location, from)
