@@ -83,6 +83,8 @@ test('dragging an event to another day and time saves it once', async ({ page, t
   expect(stored()).toMatchObject({ start: inBerlin(start.add({ days: 1, minutes: 15 })), duration: 'PT1H' })
 
   await grid.getByRole('button', { name: '10:15 AM Plan' }).focus()
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Shift+Tab')
   // The last step moves the event into the next week.
   for (const days of [2, 3, 4, 5, 6]) {
     await page.keyboard.press('Alt+ArrowRight')
@@ -100,6 +102,21 @@ test('a click with a shaking hand opens an event and does not move it', async ({
   await page.mouse.move(x + 46, y + 21)
   await page.mouse.up()
   await expect(page.getByRole('dialog')).toContainText('Event details', { ignoreCase: true })
+})
+
+test('Alt and Left after a click on an event do not move it, since they mean "back"', async ({ page, tavro }) => {
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const walk = grid.getByRole('button', { name: 'Walk' })
+  const dayOf = () => walk.evaluate((block) => block.closest<HTMLElement>('.time-column')?.dataset.day)
+  const [day, name] = [await dayOf(), await walk.getAttribute('aria-label')]
+  await walk.click()
+  await expect(page.getByRole('dialog')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(walk).toBeFocused()
+  await page.keyboard.press('Alt+ArrowLeft')
+  await page.keyboard.press('Alt+ArrowDown')
+  await expect(walk).not.toHaveAccessibleName(name!)
+  expect(await dayOf()).toBe(day)
 })
 
 test('a long press with a shaking finger does not move an event', async ({ page, tavro }) => {

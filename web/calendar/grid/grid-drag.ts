@@ -83,6 +83,8 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   #frame = 0
   #frameTime = 0
   #lastDropTime = Number.NEGATIVE_INFINITY
+  /** The focused event was reached with the mouse or a finger, not with the keyboard. */
+  #isPointedAt = false
   /** The last move, until its event can be focused at the new time. */
   #lastMove: EventMoveDraft | undefined
 
@@ -99,11 +101,15 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     return event.isOrigin && this.#calendar.canEdit(event)
   }
 
-  /** Alt with an arrow key moves an event. With Shift as well, it changes the end. */
+  /**
+   * Alt with an arrow key moves an event. With Shift as well, it changes the end. After a click, Alt with Left or Right
+   * remains "back" or "forward" in the browser, since people who use a mouse don't expect these keys to move anything.
+   */
   moveByKey(event: EventSummary, key: Pick<KeyboardEvent, 'altKey' | 'shiftKey' | 'key' | 'preventDefault'>): void {
     const step = key.altKey ? keySteps[key.key] : undefined
-    if (!step || (key.shiftKey && step.days) || !this.canMove(event)) return
+    if (!step || (step.days && (key.shiftKey || this.#isPointedAt)) || !this.canMove(event)) return
     key.preventDefault()
+    this.#isPointedAt = false
     const kind = key.shiftKey ? 'resize' : 'move'
     const timeChange = computeEventMove(event, this.#zone, kind, step.days, step.minutes)
     if (!timeChange) return
@@ -135,9 +141,14 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#scroller = scroller
     const controller = new AbortController()
     const { signal } = controller
+    const onKeyUp = ({ key }: KeyboardEvent) => {
+      if (key === 'Tab') this.#isPointedAt = false
+    }
+    scroller.addEventListener('keyup', onKeyUp, { signal })
     scroller.addEventListener(
       'pointerdown',
       (pointer) => {
+        this.#isPointedAt = true
         if (pointer.pointerType === 'touch' || pointer.button !== 0) return
         const press = this.#createPress(pointer.target, pointer, findEvent)
         if (press) this.#trackPointer({ ...press, pointerId: pointer.pointerId })
