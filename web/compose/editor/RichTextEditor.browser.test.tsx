@@ -460,6 +460,15 @@ const picture = (cid: string): ComposerAttachment => ({
   size: gif.size,
 })
 
+/** Small images that the editor can show. */
+async function visibleImages(...cids: string[]): Promise<Partial<RichTextEditorProps>> {
+  const canvas = new OffscreenCanvas(16, 16)
+  canvas.getContext('2d')
+  const image = await canvas.convertToBlob()
+  const images = cids.map((cid) => ({ ...picture(cid), type: image.type, size: image.size }))
+  return { images, localImages: new Map(images.map(({ cid }) => [cid!, image])) }
+}
+
 test('inserts images in order, and restores all copies of a removed one with a single undo', async () => {
   const images = [picture('a'), picture('b')]
   const { text, handle, button, written } = await open('<p>before</p>', { images })
@@ -548,6 +557,21 @@ test.each([
   expect(written()).toBe(image + expected)
 })
 
+test('accents, phone keyboards and the clipboard do not replace an image', async () => {
+  const [a, b] = ['a', 'b'].map((cid) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}">`)
+  const { text, getByRole, written } = await open(`${a}${b}`, await visibleImages('a', 'b'))
+  await getByRole('img', { name: 'a' }).click()
+  for (const word of ['K', 'Kü'])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+  await cdp().send('Input.insertText', { text: 'Küche' })
+  expect(written()).toBe(`${a}<p>Küche</p>${b}`)
+  await getByRole('img', { name: 'b' }).click()
+  cutAndPaste(text.element())
+  await getByRole('img', { name: 'a' }).click()
+  paste(text.element(), 'Bad', 'text/plain')
+  expect(written()).toBe(`${a}<p>Bad</p><p>Küche</p>${b}`)
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()
@@ -621,12 +645,8 @@ test("an image that can't be shown gives the reason and can be retried", async (
 })
 
 test('a small image is shown in its real size', async () => {
-  const canvas = new OffscreenCanvas(16, 16)
-  canvas.getContext('2d')
-  const image = await canvas.convertToBlob()
-  const logo = { ...picture('a'), type: image.type, size: image.size }
   const html = '<img src="cid:a@tavro.invalid" alt="Logo" width="16">'
-  const { getByRole } = await open(html, { images: [logo], localImages: new Map([[logo.cid!, image]]) })
+  const { getByRole } = await open(html, await visibleImages('a'))
   await expect.element(getByRole('img', { name: 'Logo' })).toBeVisible()
   expect(getByRole('img', { name: 'Logo' }).element().getBoundingClientRect().width).toBe(16)
 })

@@ -45,20 +45,27 @@ export function continueBelow(tr: Transaction): number {
 }
 
 /**
- * Writes below a selected image instead of replacing it. An arrow key or one Backspace too many selects the image above
- * the caret, which people who go on typing don't notice.
+ * Continues below a selected image, so that what people type or paste doesn't replace it. An arrow key or one Backspace
+ * too many selects the image above the caret, which people who go on writing don't notice.
  */
-export function typeBelowImage(view: EditorView, text: string): boolean {
+export function leaveImage(view: EditorView): boolean {
   const { selection, schema, tr } = view.state
   if (!(selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf)) return false
   const { to, $to } = selection
   const below = $to.nodeAfter
   if (!below?.isTextblock || below.childCount > 0) tr.insert(to, schema.nodes.paragraph!.create())
+  // Without `setStoredMarks`, Chromium repeats the first letter of a composition if another image follows.
   view.dispatch(
     tr
       .setSelection(TextSelection.create(tr.doc, to + 1))
-      .insertText(text)
+      .setStoredMarks([])
       .scrollIntoView(),
   )
+  return true
+}
+
+export function typeBelowImage(view: EditorView, text: string): boolean {
+  if (!leaveImage(view)) return false
+  view.dispatch(view.state.tr.insertText(text).scrollIntoView())
   return true
 }

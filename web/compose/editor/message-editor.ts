@@ -12,7 +12,7 @@ import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { continueBelow, ensureLineBelow, typeBelowImage } from './line-commands.ts'
+import { continueBelow, ensureLineBelow, leaveImage, typeBelowImage } from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
@@ -77,6 +77,8 @@ export class MessageEditor {
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           focus: restoreCaret,
+          // Phone keyboards and accents don't cause `handleTextInput`.
+          compositionstart: (view) => void leaveImage(view),
           // Escape belongs to the dialog.
           keydown: (_, { key }) => key === 'Escape',
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
@@ -233,7 +235,9 @@ export class MessageEditor {
    * cell.
    */
   #pasteBlocks(slice: Slice): boolean {
-    const { state, view } = this.framework
+    const { view } = this.framework
+    if (slice.size > 0) leaveImage(view)
+    const { state } = view
     const { name } = slice.content.lastChild?.type ?? {}
     if ((name !== 'inlineImage' && name !== 'table') || this.framework.isActive('table')) return false
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
