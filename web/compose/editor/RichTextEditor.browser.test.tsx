@@ -460,13 +460,18 @@ const picture = (cid: string): ComposerAttachment => ({
   size: gif.size,
 })
 
-/** Small images that the editor can show. */
+/** Different small images that the editor can show. */
 async function visibleImages(...cids: string[]): Promise<Partial<RichTextEditorProps>> {
-  const canvas = new OffscreenCanvas(16, 16)
-  canvas.getContext('2d')
-  const image = await canvas.convertToBlob()
-  const images = cids.map((cid) => ({ ...picture(cid), type: image.type, size: image.size }))
-  return { images, localImages: new Map(images.map(({ cid }) => [cid!, image])) }
+  const localImages = new Map<string, Blob>()
+  const images = cids.map(picture)
+  for (const image of images) {
+    const canvas = new OffscreenCanvas(16, 16 + localImages.size)
+    canvas.getContext('2d')
+    const blob = await canvas.convertToBlob()
+    localImages.set(image.cid!, blob)
+    Object.assign(image, { type: blob.type, size: blob.size })
+  }
+  return { images, localImages }
 }
 
 test('inserts images in order, and restores all copies of a removed one with a single undo', async () => {
