@@ -792,6 +792,20 @@ test('a scheduled message cannot be moved to Trash before it is canceled', async
   expect(await countDrafts(server)).toEqual([1, 0])
 })
 
+test('a message that only has Bcc recipients has a "To" header, which spam filters expect', {
+  tag: ['@cyrus', '@dovecot'],
+}, async ({ page, server, composer }) => {
+  await writeMessage(page, composer)
+  await composer.getByLabel('Recipient').fill('')
+  await composer.getByLabel('Bcc').fill(JONAS)
+  await composer.getByRole('button', { name: 'Send' }).click()
+  await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
+  const [sent] = await messagesInFolder(server, MIRA, 'Sent Items')
+  expect(sent!.to).toEqual([{ name: 'undisclosed-recipients', group: [] }])
+  await page.getByRole('button', { name: 'Sent Items' }).click()
+  await expect(page.locator('.message-row')).toContainText(`Bcc: ${JONAS}`)
+})
+
 test('a message that only has Bcc recipients shows them to its sender', async ({ page, composer }) => {
   await writeMessage(page, composer)
   await composer.getByLabel('Recipient').fill('')

@@ -31,7 +31,8 @@ export function messageHeaders(email: JsonObject, now: number): string[] {
     idHeader('Message-ID', ids),
     ...(hasItems(inReplyTo) ? [idHeader('In-Reply-To', inReplyTo)] : []),
     ...(hasItems(references) ? [idHeader('References', references)] : []),
-    ...customHeaders(email, RESERVED_HEADERS),
+    // An empty group of recipients can only be written as a header property.
+    ...customHeaders(email, hasItems(email.to) ? RESERVED_HEADERS : RESERVED_HEADERS.filter((name) => name !== 'to')),
   ]
 }
 

@@ -14,6 +14,8 @@ import type { DraftContext, DraftInput } from './draft-input.ts'
 import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.ts'
 
 const PLAIN = { partId: 'body', type: 'text/plain' }
+/** An empty group, which mail programs show as no recipients (RFC 5322, section 3.4). */
+const NO_VISIBLE_RECIPIENTS = ' undisclosed-recipients:;'
 const RICH = { partId: 'rich', type: 'text/html' }
 
 /**
@@ -38,6 +40,9 @@ export function draftMessage(
     subject: draft.subject,
     // Scheduled messages have the time of delivery in the Sent folder, too.
     ...(draft.sentAt && { sentAt: draft.sentAt, receivedAt: draft.sentAt }),
+    // Without this, spam filters count the missing recipients against the message.
+    ...(draft.bcc.length > 0 &&
+      draft.to.length + draft.cc.length === 0 && { 'header:To:asRaw': NO_VISIBLE_RECIPIENTS }),
     ...withoutEmptyLists({ to: draft.to, cc: draft.cc, bcc: draft.bcc, replyTo, inReplyTo, references }),
     ...bodyProperties(draft.files, html !== undefined),
     bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },
