@@ -11,6 +11,7 @@ const STATES = ['pending', 'final', 'canceled']
 export const NOT_FILED = 'Submitted, but the server has not moved this copy out of Drafts. Do not send it again.'
 /** The error of servers that hold messages for a shorter time than they report. */
 const REJECTED_TIME_TYPE = 'forbiddenMailFrom'
+export const SERVER_BUSY = 'The mail server is not accepting messages at the moment. Nothing was sent. Try again later.'
 const CUSTOM_SERVER_ADVICE =
   'Try again later. If the problem persists, sign in to this mailbox again and check the name of its outgoing server.'
 /** After this time, an attempt to send has certainly ended. */
@@ -87,10 +88,16 @@ function recipientCount({ deliveryStatus, envelope }: JsonObject): number {
 export function submissionRejected(
   error: JsonObject,
   recipients: string[],
-  { isScheduled, server }: { isScheduled: boolean; server: Pick<ServerEntry, 'custom'> },
+  { isScheduled, server }: { isScheduled: boolean; server: Pick<ServerEntry, 'id' | 'custom'> },
 ): Failure {
   if (error.description === NOT_REACHED)
     return sendRejected(`${NOT_REACHED} Nothing was sent. ${server.custom ? CUSTOM_SERVER_ADVICE : 'Try again later.'}`)
+  // At Cyrus, for example, Postfix doesn't respond.
+  if (error.type === 'serverFail') {
+    const failure = sendRejected(SERVER_BUSY)
+    failure.logMessage = `Server "${server.id}" cannot send messages at the moment. Its own log has the reason.`
+    return failure
+  }
   if (isScheduled && error.type === REJECTED_TIME_TYPE)
     return new Failure(
       400,

@@ -202,6 +202,7 @@ describe('sending', () => {
       ': 550 Limit exceeded.',
     ],
     ['mentions an unreachable server', { type: 'forbiddenToSend', description: NOT_REACHED }, 'Nothing was sent.'],
+    ['comes from the mail server itself', { type: 'serverFail' }, 'not accepting messages at the moment'],
   ])('fails with an error that %s', async (_, error, explanation) => {
     const draft = await saveDraft()
     const sendRejected = sendWith('EmailSubmission/set', async () => {

@@ -17,6 +17,7 @@ import { type Attempt, CREATION_ID, isUnprocessed, parseAttempt, SUBMISSION_CALL
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
 import {
   notDelivered,
+  SERVER_BUSY,
   sendRejected,
   sendUncertain,
   submissionRejected,
@@ -41,7 +42,6 @@ const MAX_RESTORES = 4
 const CHANGED_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
 
 const MAX_REMEMBERED_DRAFTS = 100
-const SERVER_BUSY = 'The mail server is not accepting messages at the moment. Nothing was sent. Try again later.'
 /** Drafts whose reservation could not be released yet, although nothing was submitted. */
 const unreleasedDrafts = perSignIn(() => new ExpiringCache<true>({ maxSize: MAX_REMEMBERED_DRAFTS }))
 
