@@ -44,6 +44,20 @@ async function writeMessage(page: Page, composer: Locator, fields: { subject?: s
   await composer.getByLabel('Message body').fill(body)
 }
 
+/** The browser's clipboard doesn't accept files. */
+async function pastePicture(text: Locator, name: string): Promise<void> {
+  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
+  await text.evaluate(
+    (body, { data, name }) => {
+      const clipboardData = new DataTransfer()
+      const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
+      clipboardData.items.add(new File([bytes], name, { type: 'image/png' }))
+      body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+    },
+    { data: picture, name },
+  )
+}
+
 /** For scheduled messages. At that time, the clocks never change. */
 const noonTomorrow = () => `${Temporal.Now.plainDateISO('Europe/Berlin').add({ days: 1 })}T12:00`
 
@@ -244,20 +258,43 @@ test('pasting an image into a long message does not scroll', async ({ page, comp
   // The editor opens with the cursor at the end.
   await expect(text).toBeFocused()
   await composer.getByText('Top').click()
-  const picture = readFileSync(join(import.meta.dirname, '../mailserver/samples/files/pond-sketch.png'), 'base64')
-  const scrollPositions = await text.evaluateHandle((body, data) => {
+  const scrollPositions = await text.evaluateHandle((body) => {
     const positions: number[] = []
     const onScroll = ({ target }: Event) => positions.push((target as Element).scrollTop)
     body.closest('dialog')!.addEventListener('scroll', onScroll, { capture: true })
-    const clipboardData = new DataTransfer()
-    const bytes = Uint8Array.from(atob(data), (letter) => letter.charCodeAt(0))
-    clipboardData.items.add(new File([bytes], 'Pond.png', { type: 'image/png' }))
-    body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
     return positions
-  }, picture)
+  })
+  await pastePicture(text, 'Pond.png')
   await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
   // The editor may scroll by a few lines itself.
   expect(Math.max(0, ...((await scrollPositions.jsonValue()) as number[]))).toBeLessThan(500)
+})
+
+test('a screenshot that is pasted while another one is uploading is uploaded next, and stays at its place', async ({
+  page,
+  composer,
+}) => {
+  const upload = Promise.withResolvers<void>()
+  await page.route('**/api/draft-upload?*', async (call) => {
+    await upload.promise
+    await call.continue()
+  })
+  await writeMessage(page, composer, { body: '' })
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  const text = composer.getByRole('textbox', { name: 'Message body' })
+  await text.click()
+  for (const step of ['First', 'Second']) {
+    await page.keyboard.type(step)
+    await page.keyboard.press('Enter')
+    await pastePicture(text, `${step}.png`)
+  }
+  await page.keyboard.type('Done')
+  upload.resolve()
+  await expect(composer.getByRole('img', { name: 'Second.png' })).toBeVisible()
+  const lines = text.locator('p, img')
+  await expect(lines.nth(1)).toHaveAttribute('alt', 'First.png')
+  await expect(lines.nth(3)).toHaveAttribute('alt', 'Second.png')
+  await expect(lines).toHaveCount(5)
 })
 
 test('the context menu pastes addresses, lines and formatting like the keyboard does', async ({

@@ -8,10 +8,10 @@ import { ProgressLine } from '../ui/ProgressLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
 import { isInlineImageFile } from './attachments.ts'
 import { type ComposerAttachment, withoutDeleted } from './composer-draft.ts'
-import { addFiles, canAttachFiles, clearQueue, removeAttachment, uploadQueue } from './composer-files.ts'
+import { addFiles, canAttachFiles, canQueueFiles, clearQueue, removeAttachment, uploadQueue } from './composer-files.ts'
 import { senderOf } from './composer-sender.ts'
 import { hasSignature, insertSignature } from './composer-signature.ts'
-import { isBlocked, isSaveOpen } from './file-work.ts'
+import { isBlocked } from './file-work.ts'
 import { insertAttachment } from './inline-images.ts'
 import { keepWriting } from './keep-writing.ts'
 import { ComposerTemplates } from './templates/ComposerTemplates.tsx'
@@ -21,11 +21,8 @@ export function ComposerAttachments() {
   const composer = useComposer()
   const draftAttachments = useComposerState((state) => state.record!.draft.attachments)
   const attachments = withoutDeleted(draftAttachments)
-  const hasQueue = useComposerState((state) => state.files.queue.length > 0)
-  // `canAttachFiles` and `isSaveOpen` read the state, so they must run again after each change.
-  const blocked = useComposerState(
-    ({ files }) => !canAttachFiles(composer) || files.work !== null || isSaveOpen(composer) || hasQueue,
-  )
+  // These functions read the state, so they must run again after each change.
+  const blocked = useComposerState(() => !canAttachFiles(composer) || !canQueueFiles(composer))
   const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
 
   return (

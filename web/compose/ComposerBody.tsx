@@ -5,11 +5,11 @@ import { Icon } from '../ui/Icon.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { pasteRaisedDigits } from '../ui/paste-raised-digits.ts'
 import { isLocked } from './composer.ts'
-import { addFiles, attachPastedImages } from './composer-files.ts'
+import { addFiles, attachPastedImages, canQueueFiles } from './composer-files.ts'
 import { markReferencedImages } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
-import { isBlocked, isSaveOpen } from './file-work.ts'
+import { isBlocked } from './file-work.ts'
 import { keepAsFile } from './inline-images.ts'
 import { useComposer, useComposerState, useWriting } from './use-composer.ts'
 
@@ -95,7 +95,7 @@ function FormattedBody() {
   const composer = useComposer()
   const draft = useComposerState((state) => state.record!.draft)
   const locked = useComposerState(isLocked)
-  const busy = useComposerState(({ files }) => files.work !== null || files.queue.length > 0 || isSaveOpen(composer))
+  const busy = useComposerState(() => !canQueueFiles(composer))
   const uploads = useWriting(({ options }) => options?.uploadsEnabled === true)
   const loadImage = useWriting(({ source }) => source?.attachment)
   const fileInput = useRef<HTMLInputElement>(null)

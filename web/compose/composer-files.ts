@@ -6,7 +6,7 @@ import { uploadSequentially } from '../lib/upload-sequentially.ts'
 import { hasRoom, isInlineImageFile, sniffInlineImageFile } from './attachments.ts'
 import { type Composer, isLocked, type QueuedFile } from './composer.ts'
 import { type ComposerAttachment, withoutDeleted } from './composer-draft.ts'
-import { doFileWork, isSaveOpen, setFiles, showWork } from './file-work.ts'
+import { doFileWork, isSaveOpen, isTextChanging, setFiles, showWork } from './file-work.ts'
 import { insertImage, keepAsFile } from './inline-images.ts'
 import { save } from './save-draft.ts'
 import type { SignatureFile } from './signatures/signature-html.ts'
@@ -23,14 +23,22 @@ export function canAttachFiles({ state, source, options }: Composer): boolean {
   return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
+/** Whether more files can be chosen. They join a running upload, but not one that has failed. */
+export function canQueueFiles(composer: Composer): boolean {
+  const { work, queue } = composer.state.files
+  return !isSaveOpen(composer) && (work ? work.progress !== undefined : queue.length === 0)
+}
+
 export async function addFiles(composer: Composer, files: File[], kind: FileKind = 'attachment'): Promise<void> {
-  if (!canAttachFiles(composer) || composer.state.files.work) return
+  if (!canAttachFiles(composer) || isTextChanging(composer)) return
   const error = fileError(composer, files, kind)
   if (error) return setFiles(composer, { error })
-  setQueue(
-    composer,
-    files.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file) })),
-  )
+  const position = composer.editor?.imagePosition
+  const added = files.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file), position }))
+  setQueue(composer, [...composer.state.files.queue, ...added])
+  composer.uploads.push(...added)
+  const { progress } = composer.state.files.work ?? {}
+  if (progress) showWork(composer, { progress: { ...progress, count: composer.uploads.length } })
   await uploadQueue(composer)
 }
 
@@ -67,9 +75,10 @@ export async function uploadQueue(composer: Composer): Promise<void> {
     canceled: 'Upload cancelled. Retry or remove the pending files.',
     failed: 'The file could not upload. Your message is kept.',
   }
+  composer.uploads = [...queue]
   await doFileWork(composer, 'Uploading…', statusTexts, (signal) =>
     uploadSequentially(
-      queue,
+      composer.uploads,
       (queued, onProgress) => uploadOne(composer, queued, signal, onProgress),
       (progress) => showWork(composer, { status: progress.status, progress }),
     ).catch((error: unknown) => {
@@ -121,7 +130,7 @@ export function removeAttachment(composer: Composer, attachment: ComposerAttachm
 
 async function uploadOne(
   composer: Composer,
-  { file, inline }: QueuedFile,
+  { file, inline, position }: QueuedFile,
   signal: AbortSignal,
   onProgress: (bytes: number) => void,
 ): Promise<void> {
@@ -132,7 +141,7 @@ async function uploadOne(
   if (isInlineImageFile(upload)) composer.localImages.set(upload.uploadId, file)
   composer.edit({ attachments: [...composer.state.record!.draft.attachments, upload] })
   setQueue(composer, composer.state.files.queue.slice(1))
-  if (inline && !(await insertImage(composer, upload, file)))
+  if (inline && !(await insertImage(composer, upload, file, position)))
     setFiles(composer, {
       error: 'The image was uploaded as a file attachment. Open Formatting to place it in the message.',
     })
@@ -150,13 +159,15 @@ function setQueue(composer: Composer, queue: QueuedFile[]): void {
 
 function limitError({ state, options }: Composer, files: File[]): string {
   const attached = withoutDeleted(state.record?.draft.attachments ?? [])
-  return hasRoom(attached, files, options?.limits)
+  const queued = state.files.queue.map(({ file }) => file)
+  return hasRoom([...attached, ...queued], files, options?.limits)
     ? ''
     : 'These files exceed the attachment limit. Choose fewer or smaller files.'
 }
 
 function fileError(composer: Composer, files: File[], kind: FileKind): string {
-  if (composer.state.files.queue.length) return 'Retry or remove the pending files before choosing more attachments.'
+  if (composer.state.files.queue.length && !composer.state.files.work)
+    return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !files.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
   return limitError(composer, files)

@@ -6,6 +6,7 @@ import { localTimeZone } from '../lib/local-date-time.ts'
 import { Store } from '../lib/store.ts'
 import type { UploadProgress } from '../lib/upload-sequentially.ts'
 import type { ComposerDraft } from './composer-draft.ts'
+import type { ImagePosition } from './editor/message-editor.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
 import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 import type { ComposeIntent, Writing } from './writing.ts'
@@ -76,6 +77,8 @@ export interface QueuedFile {
   file: File
   /** Insert the file as an image in the formatted body. */
   inline: boolean
+  /** Where to insert it. */
+  position?: ImagePosition
 }
 
 const CLOSED: ComposerState = {
@@ -112,6 +115,8 @@ export class Composer extends Store<ComposerState> {
   #generation = 0
   /** Aborted when the composer closes or opens another message. */
   signal = AbortSignal.abort()
+  /** The files of the running upload. Those that are added are uploaded as well. */
+  uploads: QueuedFile[] = []
   /** Cancels the wait for a mail server that accepts no more files for now. */
   uploadWait?: AbortController
   /** The editor of the formatted body, while it is mounted. */

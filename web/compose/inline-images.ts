@@ -1,6 +1,7 @@
 import { attachmentKey, composerImageKey, contentId, newImageWidth, sniffInlineImageFile } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
+import type { ImagePosition } from './editor/message-editor.ts'
 import { doFileWork, isBlocked } from './file-work.ts'
 import type { SignatureImageSet } from './signatures/signature-html.ts'
 
@@ -10,7 +11,12 @@ const UNREADABLE = 'This file could not be read as a supported image. Its attach
  * Inserts an attached image into the formatted body. Returns false if that isn't possible. The file then stays
  * attached.
  */
-export async function insertImage(composer: Composer, attachment: ComposerAttachment, file: File): Promise<boolean> {
+export async function insertImage(
+  composer: Composer,
+  attachment: ComposerAttachment,
+  file: File,
+  position?: ImagePosition,
+): Promise<boolean> {
   const width = await composer.whileOpen(newImageWidth(file))
   const { record } = composer.state
   if (!record || record.draft.html === undefined || !composer.editor) return false
@@ -23,7 +29,7 @@ export async function insertImage(composer: Composer, attachment: ComposerAttach
     composer.edit({ attachments: attachments.map((one) => (attachmentKey(one) === key ? image : one)) })
   }
   replaceWith(inline)
-  if (composer.editor.insertImage(inline, width)) return true
+  if (composer.editor.insertImage(inline, width, position)) return true
   replaceWith(attachment)
   return false
 }

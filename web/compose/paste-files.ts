@@ -1,9 +1,9 @@
 import type { Composer } from './composer.ts'
-import { addFiles, attachPastedImages, CANNOT_PASTE, canAttachFiles } from './composer-files.ts'
+import { addFiles, attachPastedImages, CANNOT_PASTE, canAttachFiles, canQueueFiles } from './composer-files.ts'
 import { extractImages } from './editor/embedded-images.ts'
 import { isCopiedHere } from './editor/is-copied-here.ts'
 import { pastedFiles } from './editor/pasted-files.ts'
-import { isSaveOpen, setFiles } from './file-work.ts'
+import { setFiles } from './file-work.ts'
 
 /**
  * Files pasted into the message are attached; text pasted along with them arrives as usual. So are the images of
@@ -18,10 +18,9 @@ export function pasteFiles(composer: Composer, event: ClipboardEvent): void {
   const { images } = extractImages(formatted || !isCopiedHere(html) ? '' : html)
   if (images.length) attachPastedImages(composer, images, true)
   if (!files.length) return
-  const { queue, work } = composer.state.files
   const blocked = !canAttachFiles(composer)
     ? CANNOT_PASTE
-    : (isSaveOpen(composer) || work || queue.length > 0) && 'Finish saving or uploading, then paste these files again.'
+    : !canQueueFiles(composer) && 'Finish saving or uploading, then paste these files again.'
   const alone = !['text/plain', 'text/html'].some((type) => event.clipboardData?.types.includes(type))
   if (blocked || alone) event.preventDefault()
   if (blocked) {

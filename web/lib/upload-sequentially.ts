@@ -8,17 +8,20 @@ export interface UploadProgress extends Progress {
   count: number
 }
 
-/** Uploads files one after another and reports the progress. Stops at the first failure. */
+/**
+ * Uploads files one after another and reports the progress. Stops at the first failure. More items can be added
+ * meanwhile.
+ */
 export async function uploadSequentially<Item extends { file: File }>(
   items: readonly Item[],
   upload: (item: Item, onProgress: (bytes: number) => void) => Promise<void>,
   setProgress: (progress: UploadProgress) => void,
 ): Promise<void> {
-  const total = items.reduce((sum, { file }) => sum + file.size, 0)
   let uploadedBytes = 0
   for (const [index, item] of items.entries()) {
     const { name, size } = item.file
     const onProgress = (bytes: number) => {
+      const total = items.reduce((sum, { file }) => sum + file.size, 0)
       const status = size > 0 && bytes >= size ? `Waiting for server confirmation: ${name}` : `Uploading ${name}…`
       setProgress({ status, done: uploadedBytes + Math.min(bytes, size), total, index: index + 1, count: items.length })
     }

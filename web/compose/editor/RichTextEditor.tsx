@@ -10,7 +10,7 @@ import { ImageSettings } from './ImageSettings.tsx'
 import { type ImageFiles, loadPreviews } from './image-previews.ts'
 import { LinkEditor } from './LinkEditor.tsx'
 import { MoreFormatting } from './MoreFormatting.tsx'
-import { MessageEditor } from './message-editor.ts'
+import { type ImagePosition, MessageEditor } from './message-editor.ts'
 import './editor.css'
 
 export interface RichTextHandle {
@@ -24,7 +24,9 @@ export interface RichTextHandle {
   insertHtml(html: string, images?: readonly ComposerAttachment[], atCaptured?: boolean): boolean
   /** Remembers the caret position for an image that still has to be selected or uploaded. */
   captureImagePosition(): void
-  insertImage(image: ComposerAttachment, width: number): boolean
+  /** The position that was captured last. */
+  imagePosition: ImagePosition | undefined
+  insertImage(image: ComposerAttachment, width: number, position?: ImagePosition): boolean
   removeImage(cid: string): void
 }
 
@@ -187,7 +189,10 @@ function handleOf(
     insertText: (text) => editor?.insertText(text),
     insertHtml: (html, images, atCaptured) => editor?.insertHtml(html, images, atCaptured) ?? false,
     captureImagePosition: () => editor?.captureImagePosition(),
-    insertImage: (image, width) => editor?.insertImage(image, width) ?? false,
+    get imagePosition() {
+      return editor?.imagePosition
+    },
+    insertImage: (image, width, position) => editor?.insertImage(image, width, position) ?? false,
     removeImage(cid) {
       if (editor?.removeImage(cid)) onNotice(removalNotice)
     },

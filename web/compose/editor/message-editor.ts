@@ -28,6 +28,11 @@ interface EditorEvents {
   onPasteImages?(images: SignatureFile[]): ComposerAttachment[]
 }
 
+/** A place in the text, which moves along while the user is writing. */
+export interface ImagePosition {
+  offset: number
+}
+
 /** Edits one formatted text with Tiptap. All HTML that comes in or goes out is sanitized. */
 export class MessageEditor {
   readonly element = document.createElement('div')
@@ -45,8 +50,8 @@ export class MessageEditor {
   #pastedText = ''
   /** The composer attaches the files that are being pasted. An image can also be in the HTML. */
   #hasPastedFiles = false
-  /** Where to insert the next image. */
-  #imagePosition: number | null = null
+  /** Where to insert images that are still being uploaded. The last one is for the next image. */
+  readonly #imagePositions: ImagePosition[] = []
 
   constructor(html: string, images: readonly ComposerAttachment[], label: string, events: EditorEvents) {
     this.events = events
@@ -160,20 +165,28 @@ export class MessageEditor {
     return this.framework.chain().focus().insertContentAt(this.#caret(), content).run()
   }
 
-  captureImagePosition(): void {
-    this.#imagePosition = this.#caret()
+  captureImagePosition(): ImagePosition {
+    const position = { offset: this.#caret() }
+    this.#imagePositions.push(position)
+    return position
   }
 
-  insertImage(image: ComposerAttachment, width: number): boolean {
+  get imagePosition(): ImagePosition | undefined {
+    return this.#imagePositions.at(-1)
+  }
+
+  insertImage(image: ComposerAttachment, width: number, imagePosition = this.imagePosition): boolean {
     const { cid, name } = image
     if (!this.#writable || !cid) return false
     this.#addImages([image])
     const node = this.framework.schema.nodes.inlineImage!.create({ cid, alt: name, width })
-    return this.#insertLoaded((chain, position) =>
-      chain.command(({ tr }) => {
-        tr.replaceRangeWith(position, position, node)
-        return true
-      }),
+    return this.#insertLoaded(
+      (chain, position) =>
+        chain.command(({ tr }) => {
+          tr.replaceRangeWith(position, position, node)
+          return true
+        }),
+      imagePosition,
     )
   }
 
@@ -254,10 +267,15 @@ export class MessageEditor {
    * Inserts an image or signature, several in the order of the calls. An upload can take a while, so what the user is
    * writing by then, here or in another field, must not continue there.
    */
-  #insertLoaded(insert: (chain: ChainedCommands, position: number) => ChainedCommands): boolean {
+  #insertLoaded(
+    insert: (chain: ChainedCommands, position: number) => ChainedCommands,
+    captured = this.imagePosition,
+  ): boolean {
     const { selection } = this.framework.state
     const caret = this.#caret()
-    const position = this.#imagePosition ?? caret
+    // The text may have been in another editor when the position was captured.
+    const imagePosition = this.#imagePositions.find((each) => each === captured) ?? this.captureImagePosition()
+    const position = imagePosition.offset
     let after = position
     const withLineBelow = this.framework.chain().command(({ tr }) => ensureLineBelow(tr, position))
     const chain = insert(withLineBelow, position).command(({ tr }) => {
@@ -268,7 +286,7 @@ export class MessageEditor {
     const { activeElement } = document
     const isInField = activeElement !== null && isTextField(activeElement)
     const inserted = isInField ? chain.run() : chain.focus().scrollIntoView().run()
-    this.#imagePosition = after
+    imagePosition.offset = after
     return inserted
   }
 
@@ -301,7 +319,7 @@ export class MessageEditor {
 
   #mapImagePosition(transactions: readonly Transaction[]): void {
     for (const { mapping } of transactions)
-      if (this.#imagePosition !== null) this.#imagePosition = mapping.map(this.#imagePosition, -1)
+      for (const position of this.#imagePositions) position.offset = mapping.map(position.offset, -1)
   }
 
   #changed(): void {
