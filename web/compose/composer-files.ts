@@ -23,16 +23,20 @@ export function canAttachFiles({ state, source, options }: Composer): boolean {
   return Boolean(source?.uploadDraftFile && options?.uploadsEnabled && state.record && !isLocked(state))
 }
 
-/** Whether more files can be chosen. They join a running upload, but not one that has failed. */
+/** Whether more files can be chosen. They join an upload that is running or waits for a save, but not a failed one. */
 export function canQueueFiles(composer: Composer): boolean {
-  const { work, queue } = composer.state.files
-  return !isSaveOpen(composer) && (work ? work.progress !== undefined : queue.length === 0)
+  return !isSaveOpen(composer) && !isTextChanging(composer) && !hasFailed(composer)
+}
+
+function hasFailed({ state: { files } }: Composer): boolean {
+  return files.work === null && files.queue.length > 0 && files.error !== ''
 }
 
 export async function addFiles(composer: Composer, files: File[], kind: FileKind = 'attachment'): Promise<void> {
   if (!canAttachFiles(composer) || isTextChanging(composer)) return
   const error = fileError(composer, files, kind)
-  if (error) return setFiles(composer, { error })
+  setFiles(composer, { error })
+  if (error) return
   const position = composer.editor?.imagePosition
   const added = files.map((file) => ({ file, inline: kind !== 'attachment' && isInlineImageFile(file), position }))
   setQueue(composer, [...composer.state.files.queue, ...added])
@@ -166,8 +170,7 @@ function limitError({ state, options }: Composer, files: File[]): string {
 }
 
 function fileError(composer: Composer, files: File[], kind: FileKind): string {
-  if (composer.state.files.queue.length && !composer.state.files.work)
-    return 'Retry or remove the pending files before choosing more attachments.'
+  if (hasFailed(composer)) return 'Retry or remove the pending files before choosing more attachments.'
   if (kind === 'image' && !files.every(isInlineImageFile))
     return 'Inline images must be PNG, JPEG, GIF or WebP and no larger than 1 MiB. Larger images can be attached as files.'
   return limitError(composer, files)

@@ -443,6 +443,17 @@ test('text that is typed during a long upload is saved meanwhile', async () => {
   expect(saves[1]).toMatchObject({ id: 'r1', body: 'The film', attachments: [upload] })
 })
 
+test('files that are added one after another during a save are all uploaded', async () => {
+  const uploadDraftFile = async ({ name, type, size }: File) => ({ blobId: 'b', uploadId: name, name, type, size })
+  const { composer } = await openComposer({}, { uploadDraftFile })
+  composer.edit({ body: 'one' })
+  await pass(1050)
+  expect(composer.state.busy).toBe(true)
+  for (const name of ['plan.txt', 'bill.txt']) addFiles(composer, [new File(['abc'], name, { type: 'text/plain' })])
+  await pass(1000)
+  expect(composer.state.record?.draft.attachments).toMatchObject([{ name: 'plan.txt' }, { name: 'bill.txt' }])
+})
+
 test('a file that was added during a save with a lost response is uploaded automatically', async () => {
   const upload = { blobId: 'b', uploadId: 'u', name: 'plan.txt', type: 'text/plain', size: 3 }
   const { composer, failures } = await openComposer({}, { uploadDraftFile: async () => upload })
