@@ -605,6 +605,11 @@ test('typing continues below a pasted table or image', async () => {
   paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')
   await userEvent.keyboard('more')
   expect(written()).toMatch(/>12<\/td>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/)
+  await userEvent.click(text.element().querySelector('td p')!)
+  await userEvent.keyboard('{End}')
+  paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')
+  await userEvent.keyboard('wood')
+  expect(written()).toMatch(/>Oar<\/p><img [^>]+><p[^>]*>wood<\/p><\/td>/)
 })
 
 test("an image that is restored after its file was removed says that it won't be sent", async () => {

@@ -252,7 +252,7 @@ export class MessageEditor {
     if (slice.size > 0) leaveImage(view)
     const { state } = view
     const { name } = slice.content.lastChild?.type ?? {}
-    if ((name !== 'inlineImage' && name !== 'table') || this.framework.isActive('table')) return false
+    if (name !== 'inlineImage' && (name !== 'table' || this.framework.isActive('table'))) return false
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
     const below = continueBelow(transaction.replaceSelection(slice))
