@@ -562,7 +562,7 @@ test.each([
   expect(written()).toBe(image + expected)
 })
 
-test('accents, phone keyboards and the clipboard do not replace an image', async () => {
+test('accents, phone keyboards, the clipboard and Shift+Enter do not replace an image', async () => {
   const [a, b] = ['a', 'b'].map((cid) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}">`)
   const { text, getByRole, written } = await open(`${a}${b}`, await visibleImages('a', 'b'))
   await getByRole('img', { name: 'a' }).click()
@@ -575,6 +575,9 @@ test('accents, phone keyboards and the clipboard do not replace an image', async
   await getByRole('img', { name: 'a' }).click()
   paste(text.element(), 'Bad', 'text/plain')
   expect(written()).toBe(`${a}<p>Bad</p><p>Küche</p>${b}`)
+  await getByRole('img', { name: 'a' }).click()
+  await userEvent.keyboard('{Shift>}{Enter}{/Shift}Hello')
+  expect(written()).toBe(`<p>Hello</p>${a}<p>Bad</p><p>Küche</p>${b}`)
 })
 
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {

@@ -85,7 +85,7 @@ export class MessageEditor {
           // Phone keyboards and accents don't cause `handleTextInput`.
           compositionstart: (view) => void leaveImage(view),
           // Escape belongs to the dialog.
-          keydown: (_, { key }) => key === 'Escape',
+          keydown: (_, event) => event.key === 'Escape' || this.#addLineAtImage(event),
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
           drop: (_, { dataTransfer }) => this.#rememberText(dataTransfer),
         },
@@ -227,6 +227,16 @@ export class MessageEditor {
 
   removeLink(): void {
     this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
+  }
+
+  /**
+   * Adds a line if Enter is pressed while an image is selected. Otherwise, Shift+Enter would replace the image, and
+   * Enter would do nothing on Android, where people could not write above an image at the beginning.
+   */
+  #addLineAtImage(event: KeyboardEvent): boolean {
+    if (event.key !== 'Enter' || !this.#writable || !this.framework.commands.createParagraphNear()) return false
+    event.preventDefault()
+    return true
   }
 
   /** Remembers the plain text of a paste, since the HTML doesn't always show where lines end. */
