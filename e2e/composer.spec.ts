@@ -740,6 +740,8 @@ test('text is kept when the session expires', { tag: '@dovecot' }, async ({ page
   await signIn(page, MIRA)
   await expect(composer.getByRole('heading', { name: 'Recovered draft' })).toBeVisible()
   await expect(composer.getByLabel('Message body')).toHaveValue(BODY)
+  await page.keyboard.type(' Go on.')
+  await expect(composer.getByLabel('Message body')).toHaveValue(`${BODY} Go on.`)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   expect(await messagesInFolder(server, MIRA, 'Drafts')).toHaveLength(1)
 })

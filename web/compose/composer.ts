@@ -206,7 +206,7 @@ export class Composer extends Store<ComposerState> {
 
   /** Also stores the draft outside of the composer, so that a crash of the interface can't lose any text. */
   setRecord(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
-    if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, record)
+    if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, { ...record, caret: this.currentCaret })
     this.set({ ...changes, record })
   }
 

@@ -16,6 +16,8 @@ export interface InTabDraft {
   appliedSignature: string | null
   /** The names of files that have not been uploaded yet. */
   pendingFileNames: string[]
+  /** Where the caret was, as described for `Composer.caret`. */
+  caret?: number | null
 }
 
 /** One draft per account, kept until the page is closed. Mail is never written to the browser's storage. */

@@ -54,6 +54,8 @@ function recover(composer: Composer, record: InTabDraft): void {
     status: 'Recovered the draft kept in this tab.',
     files: { work: null, queue: [], error: names && `These files were not uploaded. Choose them again: ${names}` },
   })
+  // Unless the text was begun, the first empty field is focused.
+  composer.caret = record.caret || null
 }
 
 /**
