@@ -11,8 +11,8 @@ export const COMMON_FOLDER_NAMES: [Role, string[]][] = [
     'drafts',
     names(`drafts, draft, [gmail]/drafts, [google mail]/drafts,
       entwürfe, brouillons, borradores, concepten, bozze, rascunhos, kopie robocze, wersje robocze, szkice, utkast,
-      kladder, luonnokset, koncepty, rozepsané, piszkozatok, ciorne, taslaklar, черновики, чернетки, πρόχειρα, טיוטות,
-      المسودات, 下書き, 草稿, 草稿箱, 草稿夹, 임시 보관함, 임시보관함`),
+      kladder, kladd, luonnokset, koncepty, rozepsané, piszkozatok, ciorne, taslaklar, черновики, чернетки, πρόχειρα,
+      טיוטות, المسودات, 下書き, 草稿, 草稿箱, 草稿夹, 임시 보관함, 임시보관함`),
   ],
   [
     'sent',

@@ -26,6 +26,11 @@ test.each([
     ['sent', 'drafts', 'trash', 'archive', 'junk'],
   ],
   [
+    'the folders of a Norwegian Outlook are recognized',
+    ['Kladd', 'Sendte elementer', 'Slettede elementer', 'Søppelpost', 'Arkiv'],
+    ['drafts', 'sent', 'trash', 'junk', 'archive'],
+  ],
+  [
     'all folders may be subfolders of the Inbox',
     ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'],
     ['inbox', 'drafts', 'trash'],
