@@ -25,7 +25,9 @@ export function signatureImageData(value: unknown, maxBytes = SIGNATURE_IMAGE_LI
   const binary = atob(payload)
   // Base64 isn't always unique. Only the canonical form is accepted, so that equal signatures have equal texts.
   if (btoa(binary) !== payload) return null
-  const bytes = Uint8Array.from(binary, (character) => character.charCodeAt(0))
+  // Much faster than `Uint8Array.from`, which matters for large images.
+  const bytes = new Uint8Array(binary.length)
+  for (let index = 0; index < binary.length; index++) bytes[index] = binary.charCodeAt(index)
   const type = declared.toLowerCase()
   if (bytes.length < MIN_IMAGE_BYTES || bytes.length > maxBytes || !rasterSignature(type, bytes)) return null
   return { type, bytes, dataUrl: `data:${type};base64,${payload}` }
