@@ -4,7 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import { useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
-import { ensureLineBelow } from './line-commands.ts'
+import { ensureLineBelow, leaveImage } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -212,11 +212,13 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
   const [rows, setRows] = useState('3')
   const [columns, setColumns] = useState('3')
   const [headerRow, setHeaderRow] = useState(true)
-  const insert = () =>
+  const insert = () => {
+    leaveImage(framework.view)
     asUndoStep(framework.chain().focus())
       .command(({ tr }) => ensureLineBelow(tr, tr.selection.to))
       .insertTable({ rows: Number(rows), cols: Number(columns), withHeaderRow: headerRow })
       .run()
+  }
 
   return (
     <span className="rich-text-table" role="group" aria-label="Insert a table">

@@ -580,6 +580,23 @@ test('accents, phone keyboards, the clipboard and Shift+Enter do not replace an 
   expect(written()).toBe(`<p>Hello</p>${a}<p>Bad</p><p>Küche</p>${b}`)
 })
 
+test('what is inserted at a selected image goes below it, and typing continues there', async () => {
+  const [a, b, c] = ['a', 'b', 'c'].map((cid) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif">`)
+  const images = ['a', 'b', 'c'].map(picture)
+  const { text, handle, button, written } = await open(`${a}${b}`, { images })
+  const selectFirst = () => userEvent.click(text.element().querySelector('figure')!)
+  await selectFirst()
+  handle.captureImagePosition()
+  handle.insertImage(images[2]!, 480)
+  await userEvent.keyboard('Sea')
+  const html = `${c!.replace('>', ' width="480">')}<p>Sea</p>${b}`
+  expect(written()).toBe(a + html)
+  await button('More formatting').click()
+  await selectFirst()
+  await button('Insert table').click()
+  expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${html}$`))
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()

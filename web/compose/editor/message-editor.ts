@@ -281,11 +281,12 @@ export class MessageEditor {
     insert: (chain: ChainedCommands, position: number) => ChainedCommands,
     captured = this.imagePosition,
   ): boolean {
-    const { selection } = this.framework.state
-    const caret = this.#caret()
     // The text may have been in another editor when the position was captured.
     const imagePosition = this.#imagePositions.find((each) => each === captured) ?? this.captureImagePosition()
     const position = imagePosition.offset
+    if (position === this.#caret()) leaveImage(this.framework.view)
+    const { selection } = this.framework.state
+    const caret = this.#caret()
     let after = position
     const withLineBelow = this.framework.chain().command(({ tr }) => ensureLineBelow(tr, position))
     const chain = insert(withLineBelow, position).command(({ tr }) => {
