@@ -5,7 +5,7 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { findAccessibleAccounts } from '../../jmap/accessible-accounts.ts'
-import { CALENDAR_PARSE } from '../../jmap/capabilities.ts'
+import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
@@ -96,12 +96,15 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
-  test('reports a mail server that can not read calendar files', async () => {
-    const capabilities = connection.session.capabilities.filter((name) => name !== CALENDAR_PARSE)
-    const limited = withChanges(connection, { session: { ...connection.session, capabilities } })
-    const options = { messageId: receive('REQUEST', vevent('any')), partId: '', calendarAccountId: accountId }
-    const result = calendarMailPreview(limited, accountId, options)
-    await expect(result).rejects.toMatchObject({ code: 'CALENDAR_PARSE_UNAVAILABLE' })
+  test('reads a calendar file itself only if the mail server has no calendars', async () => {
+    const messageId = receive('REQUEST', vevent('any'))
+    const previewWithout = (missing: string[]) => {
+      const capabilities = connection.session.capabilities.filter((name) => !missing.includes(name))
+      const limited = withChanges(connection, { session: { ...connection.session, capabilities } })
+      return calendarMailPreview(limited, accountId, { messageId, partId: '', calendarAccountId: '' })
+    }
+    await expect(previewWithout([CALENDAR_PARSE])).rejects.toMatchObject({ code: 'CALENDAR_PARSE_UNAVAILABLE' })
+    expect((await previewWithout([CALENDAR_PARSE, CALENDARS])).items).toMatchObject([{ event: { title: 'Plans' } }])
   })
 
   test('shows an invitation in a folder of somebody who shares no calendar', async () => {

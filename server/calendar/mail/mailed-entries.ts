@@ -58,17 +58,17 @@ export async function mailedEntries(
     (part) => !partId || part.partId === partId,
   )
   checkFiles(parts)
-  const isImap = mail.connection.server.kind === 'imap'
-  if (!isImap && !mail.supports(CALENDAR_PARSE))
+  const hasCalendars = mail.connection.session.capabilities.includes(CALENDARS)
+  if (hasCalendars && !mail.supports(CALENDAR_PARSE))
     throw new Failure(
       422,
       'CALENDAR_PARSE_UNAVAILABLE',
       'This server does not advertise calendar-file previews for this mail account. You can still download the file.',
     )
   const uniqueParts = [...new Map(parts.map((part) => [part.blobId, part])).values()]
-  const entryLists = isImap
-    ? await Promise.all(uniqueParts.map((part) => parseHere(mail, part, signal)))
-    : await parseOnServer(mail, uniqueParts, await shortTexts, signal)
+  const entryLists = hasCalendars
+    ? await parseOnServer(mail, uniqueParts, await shortTexts, signal)
+    : await Promise.all(uniqueParts.map((part) => parseHere(mail, part, signal)))
   const entries = await withoutDuplicates(entryLists.flat())
   if (entries.length > MAX_ENTRIES)
     throw new Failure(
@@ -134,7 +134,7 @@ async function parseOnServer(
   return Promise.all(files.map(({ blobId, text }) => readEntries(mail, parsed[blobId], text, signal)))
 }
 
-/** Mailboxes at IMAP servers have no calendar, but people want to know when a meeting is. */
+/** Some mail servers have no calendars, such as IMAP servers and Cyrus, but people want to know when a meeting is. */
 async function parseHere(mail: ReadOnlyJmap, part: CalendarPart, signal?: AbortSignal): Promise<JsonObject[]> {
   const { text } = textOf(await downloadFile(mail, part.blobId), part)
   const { method = '', entries = [] } = (await readCalendar(text, signal)) ?? {}
