@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
-import { connectionFor } from '../jmap/testing.ts'
+import { connectionFor, withChanges } from '../jmap/testing.ts'
 import { PushRelay } from './push-relay.ts'
 import { PushStore } from './push-store.ts'
 import { TestPushService } from './testing.ts'
@@ -112,6 +112,15 @@ test('if the mail server does not verify a new subscription, neither that nor th
     await expect(
       relay.subscribe(client, { ...service.subscription('phone'), accounts, ...wrong }),
     ).rejects.toMatchObject({ status: 400, code })
+})
+
+test('logs no advice if the mail server does not support notifications', async () => {
+  const { relay, client } = await relayFor()
+  const fetcher = async () => Response.json({ methodResponses: [['error', { type: 'unknownMethod' }, 'c']] })
+  const cyrus = { ...client, connection: withChanges(client.connection, { fetcher }) }
+  const subscription = { ...service.subscription('phone'), accounts: [mail.account(ada.login).id] }
+  const failure = { code: 'PUSH_UNAVAILABLE', logMessage: undefined }
+  await expect(relay.subscribe(cyrus, subscription)).rejects.toMatchObject(failure)
 })
 
 test('a user who unsubscribes during the verification gets no notifications', async () => {

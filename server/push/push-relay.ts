@@ -1,6 +1,6 @@
 import { hash } from 'node:crypto'
 import type { PushStatus } from '../../shared/accounts/push.ts'
-import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { token } from '../http/tokens.ts'
 import { awaitLater } from '../jmap/batched-reads.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
@@ -238,6 +238,11 @@ function subscriptionRejected({ server }: JmapConnection, relayUrl: string): Fai
   return failure
 }
 
+/** IMAP providers and Cyrus can't send notifications to another server. */
+export function unsupportedServer(): Failure {
+  return new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not available for this mail provider.')
+}
+
 function rejected(message: string): Failure {
   return new Failure(502, 'PUSH_REJECTED', message)
 }
@@ -273,6 +278,7 @@ async function setSubscriptions(
 ): Promise<JsonObject | undefined> {
   const responses = await postMethods(connection, [], [[SET, args, callId]])
   const response = responses.find((each) => Array.isArray(each) && each[2] === callId) as unknown[] | undefined
+  if (response?.[0] === 'error' && objectOf(response[1]).type === 'unknownMethod') throw unsupportedServer()
   return response?.[0] === SET && isObject(response[1]) ? response[1] : undefined
 }
 

@@ -2,18 +2,16 @@ import { isBridged } from '../bridge/providers/bridged-server.ts'
 import { readBody } from '../http/body.ts'
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Guard, get, type PublicRoute, post, type Route, type SignedInExchange } from '../http/route.ts'
-import { Failure } from '../lib/failure.ts'
-import type { PushRelay } from './push-relay.ts'
+import type { Failure } from '../lib/failure.ts'
+import { type PushRelay, unsupportedServer } from './push-relay.ts'
 
 type Relay = Pick<PushRelay, keyof PushRelay>
 
 const BODY_LIMIT = 8192
 const RELAY = 'api/push/relay/'
 
-/** IMAP providers can't send notifications to another server. */
 const notBridged: Guard<SignedInExchange> = ({ session }) => {
-  if (isBridged(session.server))
-    throw new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not available for this mail provider.')
+  if (isBridged(session.server)) throw unsupportedServer()
 }
 
 export function pushRoutes(relay: Relay): Route[] {
