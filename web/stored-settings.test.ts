@@ -15,6 +15,7 @@ import { expect, test, vi } from 'vitest'
 import type { ProviderSettings } from '../shared/accounts/session.ts'
 import { Connections } from './app/connections.ts'
 import { readIdleMinutes } from './app/idle-sign-out.ts'
+import { readKnownMailboxes } from './app/known-mailboxes.ts'
 import { readNotificationPrefs } from './app/notifications/preferences.ts'
 import type { PushDisplayPrefs } from './app/notifications/push/push-display-prefs.ts'
 import { readPendingSignOuts } from './app/pending-sign-outs.ts'
@@ -85,6 +86,9 @@ test('mailboxes and their providers', () => {
     username: 'ada',
     accountId: 'a',
   })
+  expectStored(stored['tavro:known-mailboxes'], readKnownMailboxes(), [
+    { connectionId: 'default', serverId: 'mail', username: 'ada' },
+  ])
   expectStored(stored['tavro:pending-sign-outs'], readPendingSignOuts(), [
     { connectionId: 'default', connectionVersion: 'v1' },
   ])

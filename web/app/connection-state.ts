@@ -6,6 +6,7 @@ import {
   isForSession,
   updateHealth,
 } from '../api/connection-health.ts'
+import type { KnownMailbox } from './known-mailboxes.ts'
 import type { ClickedNotice } from './notifications/connection-notifier.ts'
 import type { PendingSignOut } from './pending-sign-outs.ts'
 import { type StartupMailbox, sameMailboxIdentity } from './startup-mailbox.ts'
@@ -245,7 +246,7 @@ export function withoutAllSessions(state: ConnectionState): ConnectionState {
 }
 
 /** Whether one session replaces the other: same connection, or another sign-in to the same mailbox. */
-function replacesSession(one: PublicSession, other: PublicSession): boolean {
+export function replacesSession(one: KnownMailbox, other: KnownMailbox): boolean {
   return one.connectionId === other.connectionId || sameMailboxIdentity(one, other)
 }
 

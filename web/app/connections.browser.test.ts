@@ -82,3 +82,27 @@ test('a reload opens the account that was viewed last', async () => {
   expect(reloaded.connections.state.accountId).toBe('shared')
   reloaded.stop()
 })
+
+test('asks for a sign-in that ended while Tavro was closed, unless the user has signed out', async () => {
+  let items = [mira, jonas]
+  vi.stubGlobal('fetch', async (url: string) => Response.json(url.includes('/connections') ? { items } : items[0]))
+  const open = async () => {
+    const connections = new Connections()
+    const stop = connections.start()
+    await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, sessions: items }))
+    stop()
+    return connections
+  }
+  await open()
+  items = [mira]
+  const { state } = await open()
+  expect(state).toMatchObject({ dialogOpen: true, form: { serverId: 'home', username: 'jonas' } })
+  expect(state.connectionError).toBe('Sign in again to see the mail of jonas.')
+
+  items = [mira, jonas]
+  const connections = await open()
+  expect(connections.state.dialogOpen).toBe(false)
+  await connections.signOut()
+  items = [jonas]
+  expect((await open()).state.dialogOpen).toBe(false)
+})

@@ -23,6 +23,7 @@ import {
   initialState,
   isExpired,
   type PendingNotice,
+  replacesSession,
   type SharedItem,
   type SignInPreset,
   showsAllInboxes,
@@ -33,6 +34,7 @@ import {
   withoutSession,
 } from './connection-state.ts'
 import { idleChoiceLabel, idlePhase, readIdleMinutes, readLastActivity, writeIdleMinutes } from './idle-sign-out.ts'
+import { type KnownMailbox, readKnownMailboxes, storeKnownMailboxes } from './known-mailboxes.ts'
 import { loadAllInboxes } from './live-sources.ts'
 import {
   isSameConnection,
@@ -267,6 +269,7 @@ export class Connections extends Store<ConnectionState> {
         throw new Error(SIGN_OUT_FAILED)
       })
       forgetNavigationMemory(session.serverId, session.username)
+      storeKnownMailboxes(readKnownMailboxes().filter((known) => !replacesSession(known, session)))
       clearPrefetched()
       discardUnsentText(session)
       const { startupMailbox } = this.state
@@ -282,6 +285,7 @@ export class Connections extends Store<ConnectionState> {
     if (!sessions.length) return
     if (isManual && !(await finishPendingWork())) return
     clearPrefetched()
+    storeKnownMailboxes([])
     const minutes = isManual ? 0 : readIdleMinutes()
     for (const { serverId, username } of sessions) {
       forgetNavigationMemory(serverId, username)
@@ -472,8 +476,27 @@ export class Connections extends Store<ConnectionState> {
     const { active } = this.state
     const items = await readConnections(signal)
     // A list requested before a sign-in or sign-out would undo it.
-    if (!signal?.aborted && this.state.active === active)
-      this.set(withListedSessions(this.state, items, isMailboxBusy()))
+    if (signal?.aborted || this.state.active !== active) return
+    this.set(withListedSessions(this.state, items, isMailboxBusy()))
+    this.#reportMissing(items)
+  }
+
+  /**
+   * Asks the user to sign in again to mailboxes whose sign-in has ended while Tavro was closed. Nobody would notice that
+   * their mail is missing.
+   */
+  #reportMissing(items: PublicSession[]): void {
+    const known = readKnownMailboxes()
+    const isIn = (mailboxes: KnownMailbox[], one: KnownMailbox) =>
+      mailboxes.some((other) => replacesSession(other, one))
+    const missing = known.filter((one) => !isIn(this.state.sessions, one))
+    // They are reported after the next start.
+    if (missing.length && isMailboxBusy()) return
+    storeKnownMailboxes([...items, ...known.filter((one) => !isIn([...items, ...missing], one))])
+    if (!missing[0]) return
+    this.add('connections', missing[0])
+    const names = new Intl.ListFormat('en').format(missing.map(({ username }) => username))
+    this.set({ connectionError: `Sign in again to see the mail of ${names}.` })
   }
 
   #handleHealthNotice(notice: HealthNotice | null): void {

@@ -1,0 +1,24 @@
+import type { PublicSession } from '../../shared/accounts/session.ts'
+import { isObject } from '../../shared/lib/json.ts'
+import { readStoredList, writeStored } from '../lib/browser-storage.ts'
+import { isConnectionId } from './startup-mailbox.ts'
+
+/** A mailbox that was signed in on this device and not signed out. */
+export type KnownMailbox = Pick<PublicSession, 'connectionId' | 'serverId' | 'username'>
+
+const KEY = 'tavro:known-mailboxes'
+
+export function readKnownMailboxes(): KnownMailbox[] {
+  return readStoredList(KEY).filter(isKnownMailbox)
+}
+
+export function storeKnownMailboxes(mailboxes: KnownMailbox[]): void {
+  const stored = mailboxes.map(({ connectionId, serverId, username }) => ({ connectionId, serverId, username }))
+  writeStored(KEY, stored.length ? JSON.stringify(stored) : null)
+}
+
+function isKnownMailbox(value: unknown): value is KnownMailbox {
+  if (!isObject(value)) return false
+  const { connectionId, serverId, username } = value
+  return isConnectionId(connectionId) && typeof serverId === 'string' && typeof username === 'string'
+}
