@@ -597,6 +597,16 @@ test('what is inserted at a selected image goes below it, and typing continues t
   expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${html}$`))
 })
 
+test('Enter below an image in a list starts the next item, and ends the list only in an empty one', async () => {
+  const { text, handle, written } = await open('<ol><li>Garden</li></ol>', { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('li p')!)
+  await userEvent.keyboard('{End}')
+  handle.captureImagePosition()
+  handle.insertImage(picture('a'), 480)
+  await userEvent.keyboard('{Enter}Bath{Enter}{Enter}Bye')
+  expect(written()).toMatch(/^<ol><li><p[^>]*>Garden<\/p><img [^>]+><\/li><li>Bath<\/li><\/ol><p>Bye/)
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()

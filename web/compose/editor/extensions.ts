@@ -8,6 +8,7 @@ import { CopyMarker } from './copy-marker.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
+import { startNextItem } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -24,6 +25,14 @@ const ListTab = Extension.create({
   // Lists and tables handle the key first.
   priority: 1,
   addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
+})
+
+/** Enter below an image in a list starts the next item. Tiptap would end the list, as in an item without any content. */
+const ListEnter = Extension.create({
+  name: 'listEnter',
+  // Before the shortcut of list items.
+  priority: 200,
+  addKeyboardShortcuts: () => ({ Enter: ({ editor }) => editor.commands.command(startNextItem) }),
 })
 
 /**
@@ -56,6 +65,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     CopyMarker.configure({ previews }),
     EnterAfterAccent,
     InlineImage.configure({ previews }),
+    ListEnter,
     ListTab,
     Redo,
   ]

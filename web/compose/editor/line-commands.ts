@@ -18,6 +18,16 @@ export const splitLines: Command = ({ tr, editor }) => {
   return true
 }
 
+/** Makes the empty line below an image in a list the next item. */
+export const startNextItem: Command = ({ tr }) => {
+  const { $from } = tr.selection
+  const item = $from.node(-1)
+  const above = item?.type.name === 'listItem' ? item.maybeChild($from.index(-1) - 1) : null
+  if (above?.type.name !== 'inlineImage' || $from.parent.childCount > 0) return false
+  tr.split($from.before()).scrollIntoView()
+  return true
+}
+
 /**
  * Inserts an empty line below what is about to be inserted at the end of a line, unless there is one. Otherwise, the
  * user would continue in the signature.
