@@ -20,6 +20,8 @@ import { editableMail } from './editable-mail.ts'
 import { renameInTwoSteps } from './rename-in-two-steps.ts'
 
 const MAX_NAME_LENGTH = 255
+/** The only thing that Cyrus returns in place of the property. */
+const CYRUS_INVALID_NAME = 'Invalid mailbox name'
 const KEEP_MESSAGES = { onDestroyRemoveEmails: false }
 
 const placementFields = { name: isFolderName, parentId: nullable(isId) }
@@ -249,15 +251,15 @@ function nameTaken(): Failure {
   return new Failure(409, 'MAILBOX_EXISTS', 'A folder with this name already exists in that location.')
 }
 
-function rejected({ type, properties }: JsonObject): Failure {
-  return new Failure(409, 'MAILBOX_REJECTED', rejectionMessage(type, properties))
+function rejected(error: JsonObject): Failure {
+  return new Failure(409, 'MAILBOX_REJECTED', rejectionMessage(error))
 }
 
-function rejectionMessage(type: unknown, properties: unknown): string {
+function rejectionMessage({ type, properties, description }: JsonObject): string {
   if (type === 'mailboxHasEmail' || type === 'mailboxHasChild')
     return 'This folder is no longer empty. Refresh before trying again.'
   // Some mail servers identify folders by their path, so names can't contain its separator.
-  if (Array.isArray(properties) && properties.includes('name'))
+  if ((Array.isArray(properties) && properties.includes('name')) || description === CYRUS_INVALID_NAME)
     return 'The mail server does not allow this name. Choose a shorter one, or one without "/" and ".".'
   return 'The server rejected this folder change. Refresh and check your permissions.'
 }

@@ -400,6 +400,17 @@ describe('folders', () => {
     expect(folderById(id)?.name).toBe('Work')
   })
 
+  test('with a slash in their name, such as "WS 2026/27", are rejected with an explanation at Cyrus', async () => {
+    const notCreated = { new: { type: 'serverFail', description: 'Invalid mailbox name' } }
+    const cyrus: Fetcher = async (url, init) =>
+      String(init.body).includes('Mailbox/set')
+        ? Response.json({ methodResponses: [['Mailbox/set', { accountId, notCreated }, 'write']] })
+        : fetch(url, init)
+    const actions = new MailboxActions(withChanges(connection, { fetcher: cyrus }), accountId)
+    const creation = actions.manage({ kind: 'create', name: 'WS 2026/27', parentId: null })
+    await expect(creation).rejects.toMatchObject({ message: expect.stringContaining('one without "/"') })
+  })
+
   test('are created and renamed while mail arrives', async () => {
     let calls = 0
     mail.faults.meanwhile = (method) => {
