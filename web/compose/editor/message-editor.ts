@@ -249,7 +249,11 @@ export class MessageEditor {
   #pasted(pasted: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
     const { html, images } = extractImages(pasted, (url) => this.previews.keyOf(url))
-    if (images.length && !this.#hasPastedFiles) this.#addImages(this.events.onPasteImages?.(images) ?? [])
+    if (images.length && !this.#hasPastedFiles) {
+      this.#addImages(this.events.onPasteImages?.(images) ?? [])
+      // Shown immediately, and recognized if the same text is pasted twice.
+      for (const { record, dataUrl } of images) this.previews.set(record.cid!, { url: dataUrl })
+    }
     return pastedHtml(html, this.#pastedText, this.#images)
   }
 
