@@ -463,6 +463,18 @@ test('push subscriptions', () => {
       created: NOW,
       expires: NOW + DAY,
     },
+    {
+      endpoint: 'https://push.test/2',
+      keys: { p256dh: 'BPubl', auth: 'auth' },
+      token: 'token-2',
+      owner: sha256(7),
+      accounts: ['a'],
+      jmapId: 'j2',
+      connectionId: 'default',
+      connectionVersion: 'version',
+      created: NOW,
+      expires: NOW + DAY,
+    },
   ])
 })
 

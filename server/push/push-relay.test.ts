@@ -44,7 +44,7 @@ async function relayFor(person = ada) {
 }
 
 async function clientOf(person: typeof ada) {
-  return { connection: await connectionFor(mail, person), session: { connectionId: 'default' } }
+  return { connection: await connectionFor(mail, person), session: { connectionId: 'default', csrf: person.login } }
 }
 
 async function subscribe({ relay, client }: Awaited<ReturnType<typeof relayFor>>, name: string, accounts: string[]) {
@@ -87,6 +87,22 @@ test('sends one notification per account in two seconds, and only for new mail',
   now += 7 * 86_400_000
   expect(relay.status(set.client, service.subscription('phone').endpoint)).toMatchObject({ enabled: false })
   expect(await receive({ [id]: { EmailDelivery: 's4' } })).toBe(404)
+})
+
+test('goes on notifying a browser that is signed in, also if nobody opens Tavro for a week', async () => {
+  const set = await relayFor()
+  const { relay, client } = set
+  const { token } = await subscribe(set, 'phone', [mail.account(ada.login).id])
+  const later = { ...client, session: { ...client.session, csrf: 'a later sign-in' } }
+  for (const [clients, status] of [
+    [[await clientOf(ben), client], 202],
+    [[later], 404],
+  ] as const) {
+    now += 5 * 86_400_000
+    await relay.renew([...clients])
+    now += 3 * 86_400_000
+    expect(await relay.receive(token, change({}))).toBe(status)
+  }
 })
 
 test('if the mail server does not verify a new subscription, neither that nor the old one remains', async () => {

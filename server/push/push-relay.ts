@@ -1,7 +1,7 @@
 import { hash } from 'node:crypto'
 import type { PushStatus } from '../../shared/accounts/push.ts'
 import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
-import { token } from '../http/tokens.ts'
+import { connectionVersion, token } from '../http/tokens.ts'
 import { awaitLater } from '../jmap/batched-reads.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
 import { postMethods } from '../jmap/method-call.ts'
@@ -13,7 +13,10 @@ import type { PushStore, PushSubscriptionRecord } from './push-store.ts'
 import { pushEndpoint, sendPush } from './send-push.ts'
 import { vapidPublicKey } from './vapid.ts'
 
-const LIFETIME_MS = 7 * 86_400_000
+const DAY_MS = 86_400_000
+/** The longest that Stalwart accepts. */
+const LIFETIME_MS = 7 * DAY_MS
+const RENEW_AHEAD_MS = 3 * DAY_MS
 const VERIFICATION_TIMEOUT_MS = 15_000
 const MIN_INTERVAL_MS = 2000
 const MAX_RECENT = 5000
@@ -22,10 +25,10 @@ const TOKEN = /^[\w-]{43}$/
 const SET = 'PushSubscription/set'
 const OFF: PushStatus = { available: false, enabled: false }
 
-/** A request of a signed-in user. */
+/** A signed-in user. */
 interface PushClient {
   connection: JmapConnection
-  session: { connectionId: string }
+  session: { connectionId: string; csrf: string }
 }
 
 interface RelayOptions {
@@ -99,6 +102,25 @@ export class PushRelay {
     return this.status(client, endpoint)
   }
 
+  /**
+   * Extends the subscriptions of browsers that are still signed in. People who rarely receive mail open Tavro only when
+   * they are notified, which can be less than once a week.
+   */
+  async renew(clients: PushClient[]): Promise<void> {
+    const { store, now } = this.#options
+    const expires = now() + LIFETIME_MS
+    for (const record of store.list().filter((each) => each.expires < now() + RENEW_AHEAD_MS)) {
+      const { token, owner, jmapId } = record
+      const isOwner = ({ connection, session }: PushClient) =>
+        ownerOf(connection) === owner && connectionVersion(session) === record.connectionVersion
+      const connection = clients.find(isOwner)?.connection
+      const update = { [jmapId]: { expires: utcTime(expires) } }
+      const updated = connection && (await setSubscriptions(connection, { update }, 'u').catch(() => undefined))
+      // The user may have unsubscribed in the meantime.
+      if (updated && outcomeOf(updated, 'updated', jmapId) && store.find(token)) store.put({ ...record, expires })
+    }
+  }
+
   /** Handles a request that a mail server has sent to the URL with a token. Returns the status for the response. */
   async receive(token: string, body: JsonObject | null): Promise<number> {
     if (!TOKEN.test(token)) return 404
@@ -129,13 +151,14 @@ export class PushRelay {
     const verified = await this.#subscribeAtMailServer(connection, {
       deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
       types: ['EmailDelivery'],
-      expires: new Date(expires).toISOString().replace(/\.\d+/, ''),
+      expires: utcTime(expires),
     })
     const { token, id: jmapId } = verified
     // The user has unsubscribed while the mail server was verifying the subscription.
     if (!this.#requested.has(subscription)) return destroySubscription(connection, jmapId)
     const times = { created: now(), expires: Math.min(expires, verified.expires) }
-    store.put({ token, ...subscription, jmapId, connectionId: session.connectionId, ...times })
+    const signIn = { connectionId: session.connectionId, connectionVersion: connectionVersion(session) }
+    store.put({ token, ...subscription, jmapId, ...signIn, ...times })
   }
 
   async #destroy(connection: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
@@ -219,6 +242,7 @@ export const noPushRelay: Pick<PushRelay, keyof PushRelay> = {
     throw new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not set up on this server.')
   },
   unsubscribe: async () => OFF,
+  renew: async () => {},
   receive: async () => 404,
 }
 
@@ -249,6 +273,10 @@ function rejected(message: string): Failure {
 
 function ownerOf({ server, session }: JmapConnection): string {
   return pushScope(server.id, session.username)
+}
+
+function utcTime(time: number): string {
+  return new Date(time).toISOString().replace(/\.\d+/, '')
 }
 
 function validAccounts({ session }: JmapConnection, ids: unknown): string[] {
