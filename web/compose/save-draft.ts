@@ -247,7 +247,6 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
       notice:
         'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
       canCopy: false,
-      closing: false,
       error: '',
       saveFailure: null,
     },
