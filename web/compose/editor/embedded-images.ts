@@ -22,7 +22,9 @@ export function extractImages(
     const data = signatureImageData(source, INLINE_IMAGE_LIMIT)
     // Images that occur several times have been replaced with the first one.
     if (!data || !text.includes(source) || (isIcon(data) && !isCopiedHere(html))) continue
-    const added = signatureFile(data, image.alt || `Image.${data.type.slice('image/'.length)}`)
+    // The description is often the name of the file. Without an extension, recipients could not open it.
+    const extension = /\.\w{3,4}$/.test(image.alt) ? '' : data.type.replace('image/', '.')
+    const added = signatureFile(data, `${image.alt || 'Image'}${extension}`)
     const cid = cidOf(data.dataUrl) ?? added.record.cid!
     text = text.replaceAll(source, `cid:${cid}`)
     if (cid === added.record.cid) images.push(added)
