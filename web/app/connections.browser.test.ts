@@ -105,4 +105,9 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   await connections.signOut()
   items = [jonas]
   expect((await open()).state.dialogOpen).toBe(false)
+
+  items = [mira, jonas]
+  await open()
+  items = [{ ...mira, username: 'tom' }]
+  expect((await open()).state.dialogOpen, 'somebody else uses this browser').toBe(false)
 })

@@ -486,7 +486,9 @@ export class Connections extends Store<ConnectionState> {
    * their mail is missing.
    */
   #reportMissing(items: PublicSession[]): void {
-    const known = readKnownMailboxes()
+    const stored = readKnownMailboxes()
+    // Someone else may use this browser now.
+    const known = stored.some((one) => items.some((item) => sameMailboxIdentity(item, one))) ? stored : []
     const isIn = (mailboxes: KnownMailbox[], one: KnownMailbox) =>
       mailboxes.some((other) => replacesSession(other, one))
     const missing = known.filter((one) => !isIn(this.state.sessions, one))
