@@ -607,6 +607,17 @@ test('Enter below an image in a list starts the next item, and ends the list onl
   expect(written()).toMatch(/^<ol><li><p[^>]*>Garden<\/p><img [^>]+><\/li><li>Bath<\/li><\/ol><p>Bye/)
 })
 
+test('Backspace of an Android keyboard selects the image above before deleting it', async () => {
+  const { text, written } = await open('<p>See</p><img src="cid:a@tavro.invalid"><p>x</p>', { images: [picture('a')] })
+  await userEvent.click(text.getByText('x'))
+  for (const isSelected of [false, true, false]) {
+    const commands = ['deleteBackward']
+    await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+    expect(text.element().querySelector('.selected') !== null).toBe(isSelected)
+  }
+  expect(written()).toBe('<p>See</p><p><br></p>')
+})
+
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {
   const { text, handle, written } = await open('<p>See</p>', { images: [picture('a')] })
   await text.click()

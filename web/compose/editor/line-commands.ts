@@ -59,8 +59,8 @@ export function continueBelow(tr: Transaction): number {
  * too many selects the image above the caret, which people who go on writing don't notice.
  */
 export function leaveImage(view: EditorView): boolean {
+  if (!isImageSelected(view)) return false
   const { selection, schema, tr } = view.state
-  if (!(selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf)) return false
   const { to, $to } = selection
   const below = $to.nodeAfter
   if (!below?.isTextblock || below.childCount > 0) tr.insert(to, schema.nodes.paragraph!.create())
@@ -78,4 +78,24 @@ export function typeBelowImage(view: EditorView, text: string): boolean {
   if (!leaveImage(view)) return false
   view.dispatch(view.state.tr.insertText(text).scrollIntoView())
   return true
+}
+
+/**
+ * Handles Backspace at the start of a line and at an image like the key. Android's keyboards often send no key but only
+ * this event. Chromium would then delete the image above without selecting it first, the last letter above a selected
+ * image, and the images in a list item that joins the one above.
+ */
+export function deleteBackward(view: EditorView, event: InputEvent): boolean {
+  const { selection } = view.state
+  const isAtStart = selection instanceof TextSelection && selection.empty && selection.$from.parentOffset === 0
+  if (event.inputType !== 'deleteContentBackward' || !event.cancelable || !(isAtStart || isImageSelected(view)))
+    return false
+  event.preventDefault()
+  const key = new KeyboardEvent('keydown', { key: 'Backspace' })
+  return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
+}
+
+/** Whether an image or a horizontal line is selected. */
+function isImageSelected({ state: { selection } }: EditorView): boolean {
+  return selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf
 }

@@ -12,7 +12,7 @@ import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { continueBelow, ensureLineBelow, leaveImage, typeBelowImage } from './line-commands.ts'
+import { continueBelow, deleteBackward, ensureLineBelow, leaveImage, typeBelowImage } from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
@@ -82,6 +82,7 @@ export class MessageEditor {
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           focus: restoreCaret,
+          beforeinput: deleteBackward,
           // Phone keyboards and accents don't cause `handleTextInput`.
           compositionstart: (view) => void leaveImage(view),
           // Escape belongs to the dialog.
