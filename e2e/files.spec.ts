@@ -432,7 +432,8 @@ test('duplicates a folder with its contents, and downloads it as an archive', as
 test('files and folders can be dropped on the list', async ({ page, tavro, mail, directory }) => {
   const { files } = mail.account('mira@tavro.test')
   mkdirSync(join(directory, 'Holiday/Empty'), { recursive: true })
-  for (const path of ['map.txt', 'Holiday/hut.txt']) writeFileSync(join(directory, path), path)
+  const photo = 'Screenshot_20261231_124500_com.google.android.apps.photos.png'
+  for (const path of ['map.txt', `Holiday/${photo}`]) writeFileSync(join(directory, path), path)
   await openFiles(page, tavro)
   await expect(row(page, 'Home').first()).toBeVisible()
   const devTools = await page.context().newCDPSession(page)
@@ -445,11 +446,13 @@ test('files and folders can be dropped on the list', async ({ page, tavro, mail,
   await button(page, 'Upload files').click()
   await button(page, 'Done').click()
   await drop('Holiday')
+  const file = page.locator('.transfer-file', { hasText: photo })
+  expect(await file.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
   await button(page, 'Upload folder').click()
   await expect(page.getByText('3 of 3 items saved')).toBeVisible()
-  expect(['map.txt', 'Holiday/hut.txt', 'Holiday/Empty'].map((path) => files.find(path)?.name)).toEqual([
+  expect(['map.txt', `Holiday/${photo}`, 'Holiday/Empty'].map((path) => files.find(path)?.name)).toEqual([
     'map.txt',
-    'hut.txt',
+    photo,
     'Empty',
   ])
 })
