@@ -131,3 +131,13 @@ test('leads to the signatures, rules and automatic replies of each mailbox', asy
   await expect(page.getByRole('dialog', { name: 'Automatic replies' })).toContainText('work@tavro.test')
   await Promise.all([tavro.close(), home.close(), work.close()])
 })
+
+test('offers to export and import the mail of the mailbox that was selected before', async ({ page }) => {
+  const { home, work, tavro } = await openAllInboxes(page)
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  await page.getByRole('button', { name: /^Import & export/ }).click()
+  await page.getByRole('button', { name: 'Export mail' }).click()
+  const account = page.getByRole('dialog', { name: 'Export mail' }).getByRole('combobox').first()
+  await expect(account.locator('option:checked')).toHaveText('work@tavro.test')
+  await Promise.all([tavro.close(), home.close(), work.close()])
+})

@@ -105,6 +105,11 @@ export function workspaceScope(source: MailSource): DraftScope {
   return source.mode === 'live' ? (source.unified?.defaultSource ?? source).draftScope : ''
 }
 
+/** Returns the default account if it is one of these, and otherwise the first of them. */
+export function preferDefault<Source extends LiveSource>(sources: Source[], source: MailSource): Source | undefined {
+  return sources.find(({ draftScope }) => draftScope === workspaceScope(source)) ?? sources[0]
+}
+
 /** Returns the key for preferences of the default account. Also works in the sample mailbox. */
 export function preferenceScope(source: MailSource): string {
   return workspaceScope(source) || `${source.username}:${source.accountName}`

@@ -7,7 +7,7 @@ import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useTask } from '../../ui/use-task.ts'
-import { accountSources } from '../../workspace/account.ts'
+import { accountSources, preferDefault } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { isReadable } from './saved-folders.ts'
@@ -15,8 +15,9 @@ import './transfer.css'
 
 /** Exports an account or one of its folders as a ZIP file that can be imported again. */
 export function MailBackupDialog({ onClose }: { onClose(): void }) {
-  const sources = accountSources(useSource()).filter(({ exportScope }) => exportScope)
-  const [scope, setScope] = useState(sources[0]?.draftScope)
+  const workspaceSource = useSource()
+  const sources = accountSources(workspaceSource).filter(({ exportScope }) => exportScope)
+  const [scope, setScope] = useState(preferDefault(sources, workspaceSource)?.draftScope)
   const source = sources.find(({ draftScope }) => draftScope === scope)
   const [kind, setKind] = useState<'account' | 'folder'>('account')
   const [mailboxId, setMailboxId] = useState('')

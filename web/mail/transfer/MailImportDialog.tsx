@@ -11,7 +11,7 @@ import { CheckField, Field } from '../../ui/Field.tsx'
 import { FileButton } from '../../ui/FileButton.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { accountSources } from '../../workspace/account.ts'
+import { accountSources, preferDefault } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { folderOptions } from '../folder-options.tsx'
 import { useMail } from '../use-mail.ts'
@@ -35,10 +35,11 @@ interface MailImportDialogProps {
 /** Imports messages from files and backups into an account. */
 export function MailImportDialog(props: MailImportDialogProps) {
   const retry = useMail((mail) => mail.retry)
-  const sources = accountSources(useSource()).filter(
+  const workspaceSource = useSource()
+  const sources = accountSources(workspaceSource).filter(
     (source): source is ImportSource => source.mailImport !== undefined,
   )
-  const [store, setStore] = useState(() => new ImportStore(sources[0]!, retry, pageClock))
+  const [store, setStore] = useState(() => new ImportStore(preferDefault(sources, workspaceSource)!, retry, pageClock))
   useEffect(() => store.start(), [store])
   const selectSource = (scope: string) => {
     const source = sources.find(({ draftScope }) => draftScope === scope)
