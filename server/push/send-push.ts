@@ -6,8 +6,8 @@ import { type VapidKeys, vapidAuthorization } from './vapid.ts'
 
 const MAX_ENDPOINT_LENGTH = 2048
 const TIMEOUT_MS = 15_000
-/** How long a push service keeps a message while the browser is offline. */
-const TTL_SECONDS = 3600
+/** How long a push service keeps a message while the browser is offline, such as a phone that is off at night. */
+const TTL_SECONDS = 86_400
 
 /**
  * The push services of all browsers. The endpoint comes from the page, so requests to other hosts must not be possible.

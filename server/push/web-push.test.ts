@@ -67,7 +67,7 @@ test.each([
   expect(await sendPush(service.subscription('x'), payload, options)).toBe(result)
   const [{ headers, payload: received }] = service.received as [(typeof service.received)[0]]
   expect(received).toEqual(payload)
-  expect(Object.fromEntries(headers)).toMatchObject({ ttl: '3600', urgency: 'normal', topic: 'news' })
+  expect(Object.fromEntries(headers)).toMatchObject({ ttl: '86400', urgency: 'normal', topic: 'news' })
   expect(vapidClaims(headers.get('authorization')!, vapidPublicKey(vapid))).toEqual({
     aud: 'https://fcm.googleapis.com',
     exp: 43_205,
