@@ -69,12 +69,13 @@ export async function uploadMessage(
     throw new Failure(400, 'INVALID_IMPORT_FILE', 'Choose a nonempty .eml message within the server upload limit.')
 
   const accountId = mail.account.id
-  // Use the user's own account, since some mail servers don't let users read their uploads in shared accounts.
-  const ownAccount = new TransferMail(mail.connection, mail.connection.session.primaryAccountId)
+  // Stalwart doesn't let users read their uploads in shared accounts. Cyrus only imports uploads of the same account.
+  const { isStalwart, session } = mail.connection
+  const uploadAccount = isStalwart ? new TransferMail(mail.connection, session.primaryAccountId) : mail
   // IMAP mailboxes store messages with CRLF line breaks, so the size and checksum of that form are needed later.
   const crlfDigest = mail.connection.server.kind === 'imap' ? new CrlfDigest() : undefined
   const file = {
-    accountId: ownAccount.account.id,
+    accountId: uploadAccount.account.id,
     type: 'message/rfc822',
     size,
     content: crlfDigest ? Readable.from(crlfDigest.observe(content)) : content,
@@ -92,7 +93,7 @@ export async function uploadMessage(
     uploadId: randomUUID(),
     name: truncateName(attachmentName(name)),
     size,
-    ...(await parseUpload(ownAccount, blobId)),
+    ...(await parseUpload(uploadAccount, blobId)),
   }
   signal.throwIfAborted()
   const uploaded = { ...summary, accountId, blobId, sha256, message, uploadedAt: now() }
