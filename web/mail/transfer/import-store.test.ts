@@ -146,6 +146,26 @@ test('importing the reviewed messages reports how many were imported', async () 
   expect(store.state.notice).toBe('3 imported.')
 })
 
+test('after a restart of the server, one refresh is enough for all reviewed messages', async () => {
+  const { store, api } = await createStore([])
+  const items = ['1.eml', '2.eml', '3.eml'].map((id) => ({ ...receipt, id }))
+  api.options = async () => ({ enabled: true, uploadBytes: 1000, folders: [folder], items })
+  const uploadedAgain = new Set<string>()
+  api.execute = async ({ id }) => {
+    if (!uploadedAgain.has(id)) throw new ApiError(409, 'IMPORT_UPLOAD_EXPIRED', 'Expired.')
+    return { ...receipt, id, phase: 'imported' }
+  }
+  api.renew = async ({ id }) => {
+    uploadedAgain.add(id)
+    return { item: { ...receipt, id }, duplicate: false }
+  }
+  await store.review()
+  await store.importReviewed()
+  await store.review('expired')
+  await store.importReviewed()
+  expect(store.state.notice).toBe('3 imported.')
+})
+
 test('one new upload is enough for all rows with the same message', async () => {
   const { store, uploaded, api } = await createStore([])
   api.review = async () => ({ item: { ...receipt, id: 'one' }, duplicate: false })

@@ -527,7 +527,9 @@ export class ImportStore extends Store<ImportState> {
       const canSkip = isReloaded && latest?.phase === 'prepared' && this.state.resumeTime === undefined
       if (latest?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
         const errorText = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
-        setState('expired', { needsReview: true, error: errorText })
+        // After a restart, the server has lost all uploads.
+        this.#update((row) => row.receipt?.phase === 'prepared', { state: 'expired', needsReview: true })
+        setState('expired', { error: errorText })
       } else
         setState(latest?.phase === 'prepared' ? 'ready' : (latest?.phase ?? 'pending'), {
           error: errorMessage(error, FALLBACK_ERROR),
