@@ -826,6 +826,13 @@ test('tables have a limited size, and each change to them can be undone separate
   expect(written()).toBe('<p>x</p>')
 })
 
+test('typing after Backspace below a table does not replace the table', async () => {
+  const { text, written } = await open('<table><tr><td>Oar</td><td>12</td></tr></table><p>Mira</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}{Home}{Backspace}x')
+  expect(written()).toMatch(/>Oar<.*>12<.*<p>xMira<\/p>$/)
+})
+
 test('a long text in a table does not split the words in other columns', async () => {
   const marks = '<td>Prénom</td><td>Interrogation</td>'.repeat(2)
   const { text } = await open(`<table><tr>${marks}<td>${'Good work. '.repeat(40)}</td></tr></table>`)

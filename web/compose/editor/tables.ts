@@ -22,6 +22,8 @@ const cellAttributes = {
 /** Tables, with their rows and cells. */
 export const tableExtensions: Extensions = [
   Table.extend({
+    // Otherwise, Backspace at the beginning of the text below would select all cells, and the next letter replace them.
+    selectable: false,
     addAttributes: () => ({
       style: {
         default: null,
