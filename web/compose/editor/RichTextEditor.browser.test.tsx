@@ -580,22 +580,26 @@ test('accents, phone keyboards, the clipboard and Shift+Enter do not replace an 
   expect(written()).toBe(`<p>Hello</p>${a}<p>Bad</p><p>Küche</p>${b}`)
 })
 
-test('what is inserted at a selected image goes below it, and typing continues there', async () => {
-  const [a, b, c] = ['a', 'b', 'c'].map((cid) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif">`)
-  const images = ['a', 'b', 'c'].map(picture)
-  const { text, handle, button, written } = await open(`${a}${b}`, { images })
-  const selectFirst = () => userEvent.click(text.element().querySelector('figure')!)
-  await selectFirst()
-  handle.captureImagePosition()
-  handle.insertImage(images[2]!, 480)
-  await userEvent.keyboard('Sea')
-  const html = `${c!.replace('>', ' width="480">')}<p>Sea</p>${b}`
-  expect(written()).toBe(a + html)
-  await button('More formatting').click()
-  await selectFirst()
-  await button('Insert table').click()
-  expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${html}$`))
-})
+test.each(['at a selected image', 'between two images'])(
+  'typing continues below what is inserted %s',
+  async (place) => {
+    const [a, b, c] = ['a', 'b', 'c'].map((cid) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif">`)
+    const images = ['a', 'b', 'c'].map(picture)
+    const { text, handle, button, written } = await open(`${a}${b}`, { images })
+    const figure = text.element().querySelector('figure')!
+    const position = { x: 9, y: place === 'between two images' ? figure.offsetHeight + 3 : 9 }
+    await userEvent.click(figure, { position, force: true })
+    handle.captureImagePosition()
+    handle.insertImage(images[2]!, 480)
+    await userEvent.keyboard('Sea')
+    const html = `${c!.replace('>', ' width="480">')}<p>Sea</p>${b}`
+    expect(written()).toBe(a + html)
+    await button('More formatting').click()
+    await userEvent.click(figure)
+    await button('Insert table').click()
+    expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${html}$`))
+  },
+)
 
 test('Enter below an image in a list starts the next item, and ends the list only in an empty one', async () => {
   const { text, handle, written } = await open('<ol><li>Garden</li></ol>', { images: [picture('a')] })

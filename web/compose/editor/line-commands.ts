@@ -1,4 +1,5 @@
 import type { Command } from '@tiptap/core'
+import { GapCursor } from '@tiptap/pm/gapcursor'
 import { NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
@@ -55,11 +56,12 @@ export function continueBelow(tr: Transaction): number {
 }
 
 /**
- * Continues below a selected image, so that what people type or paste doesn't replace it. An arrow key or one Backspace
- * too many selects the image above the caret, which people who go on writing don't notice.
+ * Continues in a line below a selected image, so that what people type or paste doesn't replace it. An arrow key or one
+ * Backspace too many selects the image above the caret, which people who go on writing don't notice. If they have
+ * clicked between two images, the line is there.
  */
 export function leaveImage(view: EditorView): boolean {
-  if (!isImageSelected(view)) return false
+  if (!isAtImage(view)) return false
   const { selection, schema, tr } = view.state
   const { to, $to } = selection
   const below = $to.nodeAfter
@@ -88,14 +90,14 @@ export function typeBelowImage(view: EditorView, text: string): boolean {
 export function deleteBackward(view: EditorView, event: InputEvent): boolean {
   const { selection } = view.state
   const isAtStart = selection instanceof TextSelection && selection.empty && selection.$from.parentOffset === 0
-  if (event.inputType !== 'deleteContentBackward' || !event.cancelable || !(isAtStart || isImageSelected(view)))
-    return false
+  if (event.inputType !== 'deleteContentBackward' || !event.cancelable || !(isAtStart || isAtImage(view))) return false
   event.preventDefault()
   const key = new KeyboardEvent('keydown', { key: 'Backspace' })
   return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
 }
 
-/** Whether an image or a horizontal line is selected. */
-function isImageSelected({ state: { selection } }: EditorView): boolean {
-  return selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf
+/** Whether an image or a horizontal line is selected, or the caret is between two of them. */
+function isAtImage({ state: { selection } }: EditorView): boolean {
+  const isSelected = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf
+  return isSelected || selection instanceof GapCursor
 }
