@@ -8,7 +8,7 @@ import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../jmap/testing.ts'
 import { PushRelay } from './push-relay.ts'
-import { PushStore } from './push-store.ts'
+import { PushStore, type PushSubscriptionRecord } from './push-store.ts'
 import { TestPushService } from './testing.ts'
 
 const people = ['ada', 'ben'].map((name) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name }))
@@ -91,18 +91,21 @@ test('sends one notification per account in two seconds, and only for new mail',
 
 test('goes on notifying a browser that is signed in, also if nobody opens Tavro for a week', async () => {
   const set = await relayFor()
-  const { relay, client } = set
+  const { relay, store, client } = set
   const { token } = await subscribe(set, 'phone', [mail.account(ada.login).id])
   const later = { ...client, session: { ...client.session, csrf: 'a later sign-in' } }
-  for (const [clients, status] of [
-    [[await clientOf(ben), client], 202],
-    [[later], 404],
-  ] as const) {
-    now += 5 * 86_400_000
-    await relay.renew([...clients])
-    now += 3 * 86_400_000
-    expect(await relay.receive(token, change({}))).toBe(status)
+  /** Renews in the last days of the subscription. Returns the response to a notification after these days. */
+  const receiveAfterRenewal = async (...signedIn: (typeof client)[]) => {
+    const [{ expires }] = store.list() as [PushSubscriptionRecord]
+    now = expires - 86_400_000
+    await relay.renew(signedIn)
+    now = expires + 1
+    return relay.receive(token, change({}))
   }
+  expect(await receiveAfterRenewal(await clientOf(ben), client)).toBe(202)
+  relay.status(later, service.subscription('phone').endpoint)
+  expect(await receiveAfterRenewal(later)).toBe(202)
+  expect(await receiveAfterRenewal(client)).toBe(404)
 })
 
 test('if the mail server does not verify a new subscription, neither that nor the old one remains', async () => {

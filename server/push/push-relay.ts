@@ -69,11 +69,14 @@ export class PushRelay {
     this.#options = options
   }
 
-  status({ connection }: PushClient, endpoint: string): PushStatus {
+  status({ connection, session }: PushClient, endpoint: string): PushStatus {
     const { store } = this.#options
     const [record] = this.#recordsOf(ownerOf(connection), endpoint)
     const status = { available: true, publicKey: vapidPublicKey(store.vapid), enabled: record !== undefined }
     if (!record) return status
+    // The user may have signed in again since.
+    const signIn = signInOf(session)
+    if (record.connectionVersion !== signIn.connectionVersion) store.put({ ...record, ...signIn })
     return { ...status, expires: new Date(record.expires).toISOString(), accounts: record.accounts }
   }
 
@@ -112,7 +115,7 @@ export class PushRelay {
     for (const record of store.list().filter((each) => each.expires < now() + RENEW_AHEAD_MS)) {
       const { token, owner, jmapId } = record
       const isOwner = ({ connection, session }: PushClient) =>
-        ownerOf(connection) === owner && connectionVersion(session) === record.connectionVersion
+        ownerOf(connection) === owner && signInOf(session).connectionVersion === record.connectionVersion
       const connection = clients.find(isOwner)?.connection
       const update = { [jmapId]: { expires: utcTime(expires) } }
       const updated = connection && (await setSubscriptions(connection, { update }, 'u').catch(() => undefined))
@@ -157,8 +160,7 @@ export class PushRelay {
     // The user has unsubscribed while the mail server was verifying the subscription.
     if (!this.#requested.has(subscription)) return destroySubscription(connection, jmapId)
     const times = { created: now(), expires: Math.min(expires, verified.expires) }
-    const signIn = { connectionId: session.connectionId, connectionVersion: connectionVersion(session) }
-    store.put({ token, ...subscription, jmapId, ...signIn, ...times })
+    store.put({ token, ...subscription, jmapId, ...signInOf(session), ...times })
   }
 
   async #destroy(connection: JmapConnection, records: PushSubscriptionRecord[]): Promise<void> {
@@ -273,6 +275,10 @@ function rejected(message: string): Failure {
 
 function ownerOf({ server, session }: JmapConnection): string {
   return pushScope(server.id, session.username)
+}
+
+function signInOf(session: PushClient['session']) {
+  return { connectionId: session.connectionId, connectionVersion: connectionVersion(session) }
 }
 
 function utcTime(time: number): string {
