@@ -47,9 +47,6 @@ function QueueEntry({ row, store, folders, busy, onReview }: Omit<ImportQueuePro
         {state === 'pending' && (
           <small>The result is unconfirmed. Check it before starting another import of this file.</small>
         )}
-        {receipt?.phase === 'rejected' && (
-          <small>The server declined this import ({receipt.reason}). Review the file and destination again.</small>
-        )}
         {error && <small className="transfer-error">{error}</small>}
       </div>
       <div className="transfer-buttons">

@@ -70,10 +70,18 @@ export function withReceipt(rows: readonly ImportRow[], receipt: ImportReceipt):
   const firstIndex = rows.findIndex((row) => row.receipt?.id === receipt.id)
   return rows.map((row, index) => {
     if (row.receipt?.id !== receipt.id) return row
-    const { phase } = receipt
+    const { phase, reason } = receipt
+    // Without the receipt, the user can try again, such as after making room.
+    if (phase === 'rejected') return { ...row, receipt: undefined, state: phase, error: rejectionMessage(reason) }
     const state = phase === 'prepared' ? 'ready' : phase === 'imported' && index !== firstIndex ? 'present' : phase
     return { ...row, receipt, state, error: undefined }
   })
+}
+
+function rejectionMessage(reason?: string): string {
+  return reason === 'overQuota'
+    ? 'The mailbox is full, or it does not accept messages of this size. Make room, then import this message again.'
+    : `The server declined this import (${reason}). Review the file and destination again.`
 }
 
 export function stateLabel({ state, duplicate }: { state: RowState; duplicate?: boolean }): string {

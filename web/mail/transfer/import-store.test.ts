@@ -138,6 +138,21 @@ test('each import reports its own numbers, even after it was paused', async () =
   expect(store.state.notice).toBe('110 imported.')
 })
 
+test('messages that did not fit into a full mailbox are imported after the user has made room', async () => {
+  const { store, uploaded, api } = await createStore([], 110)
+  let isFull = true
+  api.execute = async ({ id }) => ({
+    ...{ ...receipt, id },
+    ...(isFull ? { phase: 'rejected', reason: 'overQuota' } : { phase: 'imported' }),
+  })
+  await store.importAll()
+  expect(store.state.rows[0]).toMatchObject({ state: 'rejected', error: expect.stringContaining('mailbox is full') })
+  expect(store.remaining()).toBe(110)
+  isFull = false
+  await store.importAll()
+  expect([store.state.notice, uploaded.length]).toEqual(['110 imported.', 210])
+})
+
 test('importing the reviewed messages reports how many were imported', async () => {
   const { store, api } = await createStore([])
   api.execute = async ({ id }) => ({ ...receipt, id, phase: 'imported' })

@@ -387,11 +387,12 @@ export class ImportStore extends Store<ImportState> {
 
   /** Uploads a file and has the server review it. Returns whether the next file can follow. */
   async #review(row: ImportRow, signal: AbortSignal): Promise<boolean> {
-    const { key, receipt } = row
+    const { key, receipt, state } = row
     const isSameRow = (other: ImportRow) => other.key === key
     try {
       if (receipt) await this.#releaseUploads(receipt)
-      const upload = (receipt ? undefined : row.upload) ?? (await this.#upload(row, signal))
+      const isReleased = receipt !== undefined || state === 'rejected'
+      const upload = (isReleased ? undefined : row.upload) ?? (await this.#upload(row, signal))
       this.#update(isSameRow, { upload, state: 'reviewing', error: undefined })
       const { item, duplicate } = receipt
         ? await this.#api.renew({ id: receipt.id, revision: receipt.revision, uploadId: upload.uploadId }, signal)
