@@ -485,4 +485,10 @@ describe.runIf(testsCyrus)('with Cyrus', () => {
     const image = messageFiles(message).find(({ cid }) => cid === 'dot@shop')!
     expect(await read('api/inline-image', { id, partId: image.partId! })).toMatchObject({ status: 200 })
   })
+
+  test('finds messages with attachments that somebody else has sent', async () => {
+    const { read } = await createReader(ben, reading.url)
+    expect((await read<MessagePage>('api/messages', { filter: 'attachments' })).items).toHaveLength(1)
+    expect((await read<MessagePage>('api/messages', { search: '{"attachments":true}' })).items).toHaveLength(1)
+  })
 })

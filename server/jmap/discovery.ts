@@ -8,7 +8,8 @@ import { trustedUrl } from './protocol.ts'
 
 const MAX_BATCH_SIZE = 50
 const MAX_NAME_LENGTH = 1000
-const CAPABILITY = /^urn:ietf:params:jmap:[\w:.-]{1,100}$/
+const CYRUS_PREFIX = 'https://cyrusimap.org/ns/jmap/'
+const CAPABILITY = /^(urn:ietf:params:jmap:|https:\/\/cyrusimap\.org\/ns\/jmap\/)[\w:.-]{1,100}$/
 /** Levels of a capability that are kept. The deepest values that Tavro reads are those in `submissionExtensions`. */
 const MAX_DEPTH = 3
 /** In characters of JSON, since it is stored with each remembered sign-in. A thousand shared mailboxes need less. */
@@ -224,4 +225,8 @@ function batchSize(limit: unknown): number {
 function keepsAlertsInEvents(capabilities: JsonObject): boolean {
   const sieve = capabilities[SIEVE]
   return isObject(sieve) && sieve.implementation === 'Stalwart v1.0.0' && !capabilities[METADATA]
+}
+
+export function isCyrus({ capabilities }: JmapDiscovery): boolean {
+  return capabilities.some((name) => name.startsWith(CYRUS_PREFIX))
 }

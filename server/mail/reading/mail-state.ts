@@ -1,11 +1,11 @@
 import { isState } from '../../jmap/changes.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { isCyrus } from '../../jmap/discovery.ts'
 import { invalidResponse } from '../../jmap/responses.ts'
 import { ReadOnlyJmap } from './read-only-jmap.ts'
 
 /** The maximum difference between the clocks of Tavro and the mail server. */
 const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
-const CYRUS_CAPABILITY_PREFIX = 'https://cyrusimap.org/ns/jmap/'
 const UNAVAILABLE = 'Mail updates are temporarily unavailable.'
 
 /**
@@ -20,8 +20,7 @@ export async function mailState(connection: JmapConnection, accountId: unknown, 
   const onlyState = { ids: [], properties: ['id'] }
   const filter = { after: `${new Date(now - MAX_CLOCK_DIFFERENCE_MS).toISOString().slice(0, 10)}T00:00:00Z` }
   const { server, session } = connection
-  const hasCurrentIndex =
-    server.kind === 'imap' || session.capabilities.some((name) => name.startsWith(CYRUS_CAPABILITY_PREFIX))
+  const hasCurrentIndex = server.kind === 'imap' || isCyrus(session)
   const [emails, folders, recent] = await Promise.all([
     mail.call('Email/get', onlyState),
     mail.call('Mailbox/get', onlyState),

@@ -38,6 +38,12 @@ const FILTERS: Record<string, JsonObject[]> = {
   attachments: [{ hasAttachment: true }],
 }
 
+/** Cyrus marks attachments only in messages that were saved over JMAP. Most others have this type. */
+const CYRUS_ATTACHMENTS = {
+  operator: 'OR',
+  conditions: [{ hasAttachment: true }, { header: ['Content-Type', 'multipart/mixed'] }],
+}
+
 interface ServerSearch {
   isStalwart?: boolean
   spellingsOf?: SpellingsOf
@@ -76,6 +82,13 @@ export function messageQuery(
     filter: conditions.length ? { operator: 'AND', conditions } : null,
     grouped: collapse && folder !== undefined,
   }
+}
+
+/** Replaces the condition for attachments, which finds hardly any message at Cyrus. */
+export function toCyrusFilter(filter: JsonObject | null): JsonObject | null {
+  if (!filter) return null
+  const conditions = filter.conditions as JsonObject[]
+  return { ...filter, conditions: conditions.map((each) => (each.hasAttachment ? CYRUS_ATTACHMENTS : each)) }
 }
 
 function advancedSearch(search: unknown, spellingsOf?: SpellingsOf): JsonObject[] {

@@ -22,7 +22,7 @@ import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { getBlobObjects } from '../../jmap/blob-batches.ts'
 import { BLOB, MAIL, MAIL_SHARE, QUOTA, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import type { JmapDiscovery } from '../../jmap/discovery.ts'
+import { isCyrus, type JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
@@ -44,7 +44,13 @@ import { addConversations, type Conversations, MEMBER_PROPERTIES } from './conve
 import { embeddedImage } from './embedded-image.ts'
 import { joinFlowedLines } from './flowed-text.ts'
 import { spellingsOf, withNormalizedKeywords } from './keywords.ts'
-import { MAX_LIST_LENGTH, MAX_PAGE_SIZE, type MessageListOptions, messageQuery } from './message-query.ts'
+import {
+  MAX_LIST_LENGTH,
+  MAX_PAGE_SIZE,
+  type MessageListOptions,
+  messageQuery,
+  toCyrusFilter,
+} from './message-query.ts'
 import {
   MESSAGE_PROPERTIES,
   messageSummary,
@@ -234,7 +240,7 @@ export class ReadOnlyJmap {
     const usesRequestedSize = limit !== undefined && server.kind !== 'imap'
     const pageSize = usesRequestedSize ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
     const query = this.call('Email/query', {
-      filter,
+      filter: isCyrus(session) ? toCyrusFilter(filter) : filter,
       position,
       limit: pageSize,
       sort: [{ property: 'receivedAt', isAscending: reverse }],
