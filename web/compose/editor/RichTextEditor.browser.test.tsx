@@ -580,6 +580,17 @@ test('accents, phone keyboards, the clipboard and Shift+Enter do not replace an 
   expect(written()).toBe(`<p>Hello</p>${a}<p>Bad</p><p>Küche</p>${b}`)
 })
 
+test('typing continues below an image after a click beside it', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="a">'
+  const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))
+  await expect.element(getByRole('img', { name: 'a' })).toBeVisible()
+  const { x, y } = getByRole('img', { name: 'a' }).element().getBoundingClientRect()
+  const area = text.element().getBoundingClientRect()
+  await userEvent.click(text, { position: { x: x - area.x + 100, y: y - area.y + 8 } })
+  await userEvent.keyboard('sea')
+  expect(written()).toBe(`<p>See</p>${image}<p>sea</p>`)
+})
+
 test.each(['at a selected image', 'between two images'])(
   'typing continues below what is inserted %s',
   async (place) => {

@@ -24,7 +24,9 @@ export const InlineImage = Node.create<{ previews: ImagePreviewRegistry }>({
 })
 
 class InlineImageView implements NodeView {
-  readonly dom = document.createElement('figure')
+  /** As wide as the text. A click beside the image selects it, and would otherwise put the caret above it. */
+  readonly dom = document.createElement('div')
+  readonly #figure = document.createElement('figure')
   readonly #image = document.createElement('img')
   readonly #caption = document.createElement('figcaption')
   readonly #retry = document.createElement('button')
@@ -35,14 +37,15 @@ class InlineImageView implements NodeView {
   constructor(node: DocumentNode, previews: ImagePreviewRegistry) {
     this.#node = node
     this.#previews = previews
-    this.dom.className = 'inline-image'
+    this.#figure.className = 'inline-image'
     this.dom.contentEditable = 'false'
     this.#image.draggable = false
     this.#image.onerror = () => this.#fail()
     this.#retry.type = 'button'
     this.#retry.textContent = 'Retry image preview'
     this.#retry.onclick = () => previews.retry()
-    this.dom.append(this.#image, this.#caption, this.#retry)
+    this.#figure.append(this.#image, this.#caption, this.#retry)
+    this.dom.append(this.#figure)
     this.#unsubscribe = previews.subscribe(() => this.#show())
     this.#show()
   }
@@ -55,11 +58,11 @@ class InlineImageView implements NodeView {
   }
 
   selectNode(): void {
-    this.dom.classList.add('selected')
+    this.#figure.classList.add('selected')
   }
 
   deselectNode(): void {
-    this.dom.classList.remove('selected')
+    this.#figure.classList.remove('selected')
   }
 
   stopEvent(event: Event): boolean {
@@ -77,9 +80,9 @@ class InlineImageView implements NodeView {
   #show(): void {
     const { cid, alt, width } = this.#node.attrs
     const { key, url, error } = this.#previews.get(cid) ?? {}
-    this.dom.dataset.cid = cid
-    this.dom.style.width = width ? `${width}px` : ''
-    this.dom.classList.toggle('sized', !!width)
+    this.#figure.dataset.cid = cid
+    this.#figure.style.width = width ? `${width}px` : ''
+    this.#figure.classList.toggle('sized', !!width)
     this.#image.alt = alt || 'Embedded image'
     this.#image.hidden = !url
     if (!url) this.#image.removeAttribute('src')
