@@ -134,7 +134,9 @@ test('delivers the reminders of a shared calendar that the user has selected, al
   await client.signIn(ben.login, ben.password)
 
   const start = Temporal.Now.plainDateTimeISO('UTC').add({ minutes: 10, seconds: 2 })
-  const alert = { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
+  // The owner has dismissed it already.
+  const acknowledged = String(Temporal.Now.instant().add({ minutes: 1 }))
+  const alert = { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' }, acknowledged }
   const flight = { '@type': 'Event', uid: 'flight', title: 'Flight', timeZone: 'Etc/UTC', alerts: { 1: alert } }
   const { id } = owner.calendars.addEvent({
     calendarIds: new Set([calendar!.id]),
@@ -148,6 +150,8 @@ test('delivers the reminders of a shared calendar that the user has selected, al
   expect(await listener.next()).toEqual(['ready', {}])
   const notice = { accountId: owner.id, id, uid: 'flight', recurrenceId: null, alertId: '1' }
   expect(await listener.next()).toMatchObject(['calendarAlert', notice])
+  const detail = await client.get('api/calendar-alert-detail', { ...notice, recurrenceId: '', purpose: 'notify' })
+  expect(detail.body).toMatchObject({ item: { title: 'Flight' } })
 })
 
 test('delivers all reminders that were due while the device was asleep, although Stalwart sends none', async () => {

@@ -9,15 +9,18 @@ import { isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { eventSummary, isSeries, taskSummary } from '../entries/calendar-records.ts'
 import { findDeclinedEvents } from '../events/declined-events.ts'
 import { isZone } from '../local-time.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
 import { findRecurrenceId } from '../reading/listed-events.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice } from './calendar-notices.ts'
+import { isLeftOut } from './computed-reminders.ts'
 import { alertOf, findSnoozedOccurrence, snoozedAlertIds } from './snoozed-occurrence.ts'
 
 /** The clock of the mail server may be a little ahead. */
 const CLOCK_TOLERANCE_MS = 1000
 const CALENDAR_PROPERTIES = ['id', 'name', 'timeZone', 'isSubscribed', 'myRights']
+const AT_START = { trigger: { '@type': 'OffsetTrigger', offset: 'PT0S' } }
 const DEFAULT_ALERT_PROPERTIES = ['defaultAlertsWithTime', 'defaultAlertsWithoutTime']
 
 /** The reminder that a request is about, before validation. */
@@ -88,9 +91,7 @@ export class CalendarNoticeDetail {
     const subscribed = eventCalendars.filter(
       ({ myRights, isSubscribed }) => trueKeys(myRights).includes('mayReadItems') && isSubscribed !== false,
     )
-    const alerts = alertsWithId(event, notice.alertId, subscribed, zone).filter((each) =>
-      isDue(event, each, calendars.isStalwart),
-    )
+    const alerts = alertsWithId(event, notice.alertId, subscribed, zone).filter((each) => isDue(event, each, calendars))
     const isOver = ['completed', 'cancelled'].includes(String(event.progress)) || event.status === 'cancelled'
     const isPlanned = !isOver && event.isDraft !== true && !(await findDeclinedEvents(calendars, [event])).has(event)
     const active = isPlanned && subscribed.length > 0 && alerts.length > 0
@@ -143,11 +144,13 @@ function alertsWithId(event: JsonObject, alertId: string, calendars: JsonObject[
   })
 }
 
-function isDue(event: JsonObject, alert: ActiveAlert, isStalwart: boolean): boolean {
+function isDue(event: JsonObject, alert: ActiveAlert, { connection, accountId, isStalwart }: CalendarsJmap): boolean {
   // Stalwart may take floating times for UTC. West of there, its notice would seem too early, and is not sent again.
   const zones = isStalwart ? [alert.zone, 'UTC'] : [alert.zone]
   const instant = Math.min(...zones.map((zone) => alertInstant(event, alert, zone) ?? Number.NaN))
   if (!isDisplayAlert(alert) || !(instant <= Date.now() + CLOCK_TOLERANCE_MS)) return false
   // A missing or invalid time means that the reminder was not acknowledged.
-  return !(Date.parse(String(alert.acknowledged)) >= instant)
+  if (!(Date.parse(String(alert.acknowledged)) >= instant)) return true
+  // Whoever shares the calendar has dismissed it for everyone. Others may not have seen it yet.
+  return isLeftOut(connection, accountId) && Date.now() < (alertInstant(event, AT_START, alert.zone) ?? 0)
 }
