@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { timeZoneName } from '../lib/local-date-time.ts'
 import { useStore } from '../lib/use-store.ts'
 import { AccountSelect } from '../ui/AccountSelect.tsx'
 import { DateInput } from '../ui/DateInput.tsx'
@@ -32,7 +33,7 @@ export function CalendarFilters({ isCollapsible }: { isCollapsible: boolean }) {
       <summary>
         Calendars & filters{' '}
         <small>
-          {selectedName ?? 'Visible calendars'} · {zone.replaceAll('_', ' ')}
+          {selectedName ?? 'Visible calendars'} · {timeZoneName(zone).replaceAll('_', ' ')}
         </small>
       </summary>
       <Filters />

@@ -1,4 +1,5 @@
 import type { EventSummary } from '../../shared/calendar/calendar.ts'
+import { timeZoneName } from '../lib/local-date-time.ts'
 import { pluralize } from '../lib/pluralize.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
@@ -42,7 +43,7 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
           Load more events
         </button>
       )}
-      <span>{zone.replaceAll('_', ' ')}</span>
+      <span>{timeZoneName(zone).replaceAll('_', ' ')}</span>
     </footer>
   )
 }

@@ -1,4 +1,5 @@
 import { useMemo } from 'react'
+import { timeZoneName } from '../lib/local-date-time.ts'
 
 interface TimeZoneSelectProps {
   label: string
@@ -21,7 +22,7 @@ export function TimeZoneSelect(props: TimeZoneSelectProps) {
     )
     return [...new Set(names)].sort().map((name) => (
       <option key={name} value={name}>
-        {name.replaceAll('_', ' ')}
+        {timeZoneName(name).replaceAll('_', ' ')}
       </option>
     ))
   }, [displayZone, value])

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { timeZoneName } from '../lib/local-date-time.ts'
 import { DateInput } from '../ui/DateInput.tsx'
 import { isLocked } from './composer.ts'
 import { readUndoSendSeconds, UNDO_SEND_CHOICES, writeUndoSendSeconds } from './undo-send.ts'
@@ -39,7 +40,8 @@ export function DeliveryTime() {
             onChange={(event) => composer.set({ sendAt: event.target.value })}
           />
           <small>
-            {timeZone}. Up to {Math.floor(maxDelay / DAY)} days ahead. Scheduled delivery continues with Tavro closed.
+            {timeZoneName(timeZone)}. Up to {Math.floor(maxDelay / DAY)} days ahead. Scheduled delivery continues with
+            Tavro closed.
           </small>
         </>
       ) : (

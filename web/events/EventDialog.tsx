@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
+import { timeZoneName } from '../lib/local-date-time.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
@@ -261,7 +262,7 @@ function useForwarding({ source, account, event, zone, onClose }: EventDialogPro
       signal.throwIfAborted()
       const { title, timeZone, showWithoutTime } = displayedEvent
       // The recipients may be in another time zone.
-      const zoneNote = timeZone && !showWithoutTime ? ` (${zone})` : ''
+      const zoneNote = timeZone && !showWithoutTime ? ` (${timeZoneName(zone)})` : ''
       const time = startText(displayedEvent, zone) + zoneNote
       const lines = [title, time, '', 'The appointment is attached as a calendar file.']
       const file = new File([text], filename, { type })

@@ -1,6 +1,7 @@
 import type { CalendarItem, EventSummary } from '../../shared/calendar/calendar.ts'
 import { formatLongDate, isSameTimeZone } from '../lib/calendar-dates.ts'
 import { eventTiming } from '../lib/event-timing.ts'
+import { timeZoneName } from '../lib/local-date-time.ts'
 
 /** Special properties of an event, in a word or two each. */
 export function EventBadges({ event }: { event: EventSummary }) {
@@ -67,6 +68,7 @@ export function formatEventTime(time: Temporal.PlainDateTime | undefined, { show
 
 function zoneText({ showWithoutTime, timeZone }: EventSummary, visibleZone: string): string {
   if (showWithoutTime) return 'All-day dates stay fixed'
-  if (!timeZone) return `${visibleZone} · Floating local time`
-  return isSameTimeZone(timeZone, visibleZone) ? visibleZone : `${visibleZone} · Original: ${timeZone}`
+  const name = timeZoneName(visibleZone)
+  if (!timeZone) return `${name} · Floating local time`
+  return isSameTimeZone(timeZone, visibleZone) ? name : `${name} · Original: ${timeZoneName(timeZone)}`
 }

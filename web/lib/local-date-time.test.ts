@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { localReplyDate, utcReplyDate } from './local-date-time.ts'
+import { localReplyDate, timeZoneName, utcReplyDate } from './local-date-time.ts'
 
 const BERLIN = 'Europe/Berlin'
 
@@ -27,4 +27,13 @@ test('an unchanged field keeps its original instant, even in a repeated hour', (
   expect(formatted).toBe('2030-10-27T02:30:00')
   expect(utcReplyDate(formatted, BERLIN, instant)).toBe(instant)
   expect(localReplyDate(null, BERLIN)).toBe('')
+})
+
+test.each([
+  ['Etc/GMT+2', 'GMT-2'],
+  ['Etc/GMT-12', 'GMT+12'],
+  ['Etc/GMT', 'Etc/GMT'],
+  ['America/New_York', 'America/New_York'],
+])('shows the time zone %s as %s', (zone, name) => {
+  expect(timeZoneName(zone)).toBe(name)
 })

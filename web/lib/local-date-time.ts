@@ -6,6 +6,14 @@ export function localTimeZone(): string {
 }
 
 /**
+ * Returns the name of a time zone for the user. Computers at sea often use zones such as "Etc/GMT+2", which is two hours
+ * behind GMT, not ahead.
+ */
+export function timeZoneName(zone: string): string {
+  return zone.replace(/^Etc\/GMT([+-])(?=[1-9])/, (_, sign) => (sign === '+' ? 'GMT-' : 'GMT+'))
+}
+
+/**
  * Returns the value of a date-and-time field for an instant, or an empty text if there is none. Like everything that
  * uses `Temporal`, call it after `loadTemporal`.
  */

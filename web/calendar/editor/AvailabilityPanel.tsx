@@ -3,6 +3,7 @@ import type { AvailabilityResult, BusyPeriod } from '../../../shared/calendar/ca
 import { isUsableAddress } from '../../../shared/mail/mail-address.ts'
 import { calendarForDates } from '../../lib/calendar-dates.ts'
 import { errorMessage } from '../../lib/error-message.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { availabilityWindow } from './availability-window.ts'
 import type { EditorProps } from './editor-props.ts'
@@ -77,7 +78,7 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
       </header>
       <p className="note">
         {window.error ??
-          `Checks this time only, in ${window.zone}. Recurring dates are not checked. Existing appointments, including this event, may count as busy.`}
+          `Checks this time only, in ${timeZoneName(window.zone)}. Recurring dates are not checked. Existing appointments, including this event, may count as busy.`}
       </p>
       <ul>
         {addresses.map((address) => (

@@ -1,5 +1,6 @@
 import { FactList, formatEventTime } from '../../events/EventFacts.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -51,5 +52,5 @@ function factsOf(event: SubscribedEvent, zone: string): string[][] {
   const start = formatEventTime(timing.start, event)
   const end = formatEventTime(timing.end, event)
   if (timing.allDay) return [['Date', `${start} · All day`], ['Ends before', end], ...place]
-  return [['Starts', start], ['Ends', end], ['Time zone', zone.replaceAll('_', ' ')], ...place]
+  return [['Starts', start], ['Ends', end], ['Time zone', timeZoneName(zone).replaceAll('_', ' ')], ...place]
 }

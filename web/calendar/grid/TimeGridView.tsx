@@ -10,6 +10,7 @@ import {
 } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, formatLongDate, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { gridWindows } from '../loading/event-windows.ts'
@@ -72,7 +73,7 @@ export function TimeGridView({ view }: { view: GridView }) {
       >
         <div className="time-grid" style={{ '--day-count': columns.length } as CSSProperties}>
           <div className="calendar-time-head">
-            <small className="time-zone">{zone.split('/').at(-1)!.replaceAll('_', ' ')}</small>
+            <small className="time-zone">{timeZoneName(zone).split('/').at(-1)!.replaceAll('_', ' ')}</small>
             {columns.map((day) => (
               <button
                 key={day}

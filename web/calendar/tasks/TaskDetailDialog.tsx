@@ -7,6 +7,7 @@ import { CalendarExportDialog } from '../../events/CalendarExportDialog.tsx'
 import { calendarNames, FactList, startText } from '../../events/EventFacts.tsx'
 import { ReminderAlertPanel } from '../../events/ReminderAlertPanel.tsx'
 import { eventTiming } from '../../lib/event-timing.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { linkifyText } from '../../safe-html/linkify-text.tsx'
 import { Alert } from '../../ui/Alert.tsx'
@@ -160,7 +161,9 @@ function factsOf(task: TaskSummary, calendars: CalendarItem[], zone: string): st
   return [
     [task.due ? 'Due' : 'Starts', eventTiming(task, zone) ? startText(task, zone) : 'Date unavailable'],
     ['Calendar', calendarNames(task, calendars)],
-    ...(task.showWithoutTime ? [] : [['Time zone', task.timeZone ? zone : `${zone} · Floating local time`]]),
+    ...(task.showWithoutTime
+      ? []
+      : [['Time zone', task.timeZone ? timeZoneName(zone) : `${timeZoneName(zone)} · Floating local time`]]),
   ]
 }
 

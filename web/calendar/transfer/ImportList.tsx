@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { isPending, isSelected } from '../../api/write-sequentially.ts'
 import { calendarForDates } from '../../lib/calendar-dates.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { showInView } from '../../ui/show-in-view.ts'
 import { convertToZone, isUtc } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
@@ -112,7 +113,7 @@ function formatImportDate(
   if (showWithoutTime === true) return `${localTimeText(start, { dateStyle: 'medium' })} · All day`
   const [label, sourceZone] = isUtc(timeZone) ? [displayZone, 'UTC'] : [timeZone, null]
   const time = localTimeText(start, { dateStyle: 'medium', timeStyle: 'short' }, sourceZone, displayZone)
-  return `${time} · ${typeof label === 'string' ? label.replaceAll('_', ' ') : 'Floating time'}`
+  return `${time} · ${typeof label === 'string' ? timeZoneName(label).replaceAll('_', ' ') : 'Floating time'}`
 }
 
 function localTimeText(

@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import type { ContactSummary, RelatedEventsPage } from '../../../shared/contacts/contacts.ts'
 import { calendarForDates } from '../../lib/calendar-dates.ts'
+import { timeZoneName } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
@@ -92,5 +93,5 @@ function formatEventTime({ start, showWithoutTime, timeZone }: EventSummary): st
   const date = Number.isNaN(time.valueOf())
     ? start
     : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle, timeZone: 'UTC', calendar: calendarForDates() })
-  return `${date} · ${showWithoutTime ? 'All day' : timeZone || 'Floating time'}`
+  return `${date} · ${showWithoutTime ? 'All day' : timeZone ? timeZoneName(timeZone) : 'Floating time'}`
 }

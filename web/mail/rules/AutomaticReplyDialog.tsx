@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/mail/automatic-replies.ts'
 import type { AutomaticReplyMembers } from '../../api/mail-rules.ts'
 import { isClientErrorExcept, UnconfirmedWrite } from '../../api/unconfirmed-write.ts'
-import { localTimeZone } from '../../lib/local-date-time.ts'
+import { localTimeZone, timeZoneName } from '../../lib/local-date-time.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { DateInput } from '../../ui/DateInput.tsx'
@@ -242,7 +242,7 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
         </Field>
       </div>
       <p className="note">
-        Times use {timeZone.replaceAll('_', ' ')}. Leave both blank for replies until you turn them off.
+        Times use {timeZoneName(timeZone).replaceAll('_', ' ')}. Leave both blank for replies until you turn them off.
       </p>
       {pausesRules(settings, form.values) ? (
         <div className="reply-pause">

@@ -1,7 +1,7 @@
 import { useId, useRef, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
-import { formatDateTime, localTimeZone } from '../../lib/local-date-time.ts'
+import { formatDateTime, localTimeZone, timeZoneName } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -87,7 +87,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       onClose={onClose}
       footer={
         <>
-          <small>Times shown in {localTimeZone()}.</small>
+          <small>Times shown in {timeZoneName(localTimeZone())}.</small>
           <span ref={refresh}>
             <button type="button" disabled={loading || busy} onClick={() => reset(() => setRefreshes(refreshes + 1))}>
               Refresh

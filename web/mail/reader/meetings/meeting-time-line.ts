@@ -1,6 +1,6 @@
 import { formatLongDate } from '../../../lib/calendar-dates.ts'
 import { eventTiming, type TimedRecord } from '../../../lib/event-timing.ts'
-import { localTimeZone } from '../../../lib/local-date-time.ts'
+import { localTimeZone, timeZoneName } from '../../../lib/local-date-time.ts'
 
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
@@ -30,7 +30,7 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
 const dateText = (date: Temporal.PlainDateTime | Temporal.PlainDate, style: Intl.DateTimeFormatOptions) =>
   formatLongDate(date.toString().slice(0, 10), style)
 
-const nameOf = (zone: string) => zone.replaceAll('_', ' ')
+const nameOf = (zone: string) => timeZoneName(zone).replaceAll('_', ' ')
 
 /** The start and end time. Dates are included only if they differ from the one that is already shown. */
 function timesText(
