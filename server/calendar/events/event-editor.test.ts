@@ -630,6 +630,26 @@ describe.each(servers)('$name', (server) => {
     expect(content.participants).not.toHaveProperty('g1.name')
   })
 
+  test.runIf(isStalwart)(
+    'advises to delete an event in a shared calendar, since only that cancels it for its guests',
+    async () => {
+      const { calendars, id: account } = mail.account(ben.login)
+      calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+      const signedIn = await connectionFor(mail, anna)
+      // As after signing in: Anna can't read Ben's mail.
+      const accounts = signedIn.session.accounts.filter(({ id }) => id !== account)
+      const shared = new EventEditor(withChanges(signedIn, { session: { ...signedIn.session, accounts } }), account)
+      const attendees = [{ id: 'g1', name: '', email: 'cleo@fernhill.example', optional: false, organizer: false }]
+      const planned = draft(server, { calendarIds: [calendars.defaultId], attendees, notifyParticipants: true })
+      const { id } = await shared.save(planned)
+      const view = await shared.editor(id, { uid: String(planned.uid), recurrenceId: '', scope: 'series' })
+      const cancellation = edited(view, { status: 'cancelled', notifyParticipants: true })
+      await expect(shared.save(cancellation)).rejects.toThrow('Delete the event instead')
+      await shared.save({ ...cancellation, kind: 'delete' })
+      expect(String(mail.sent().at(-1)!.source)).toContain('METHOD:CANCEL')
+    },
+  )
+
   test.each([
     ['the mail server has stored itself', '2037-11-02', false],
     ['was added from a message', '2037-12-07', true],

@@ -455,7 +455,9 @@ export class EventEditor {
     const message =
       isEnding && base.isOrigin === true
         ? await seriesEndMessage(this.#actions, { ...base, ...patch })
-        : await messageToRemoved()
+        : await messageToRemoved()?.catch((error) => {
+            throw isCanceled && error.code === 'INVITATION_UNTOLD' ? cancellationUnavailable() : error
+          })
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const writeTarget = {
@@ -547,6 +549,14 @@ const changedWithFollowing = () =>
     422,
     'EVENT_OCCURRENCE_UNAVAILABLE',
     'Another program has changed this and all following occurrences together. Change them there, or change the entire series here.',
+  )
+
+/** Stalwart sends a cancellation only for deleted events, and Tavro only from the organizer's own mailbox. */
+const cancellationUnavailable = () =>
+  new Failure(
+    409,
+    'EVENT_CANCELLATION_UNAVAILABLE',
+    'Guests cannot be notified of this status in a shared calendar. Delete the event instead, which cancels it for them, too.',
   )
 
 const notPreserved = () =>
