@@ -3,7 +3,7 @@ import { closeHistory } from '@tiptap/pm/history'
 import type { ResolvedPos, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
 import { isTextField } from '../../ui/context-menu.ts'
-import { composerImageKey } from '../attachments.ts'
+import { composerImageKey, newImageWidth } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
 import type { SignatureFile } from '../signatures/signature-html.ts'
@@ -12,6 +12,7 @@ import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
+import { isCopiedHere } from './is-copied-here.ts'
 import { continueBelow, deleteBackward, ensureLineBelow, leaveImage, typeBelowImage } from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
@@ -254,8 +255,22 @@ export class MessageEditor {
       this.#addImages(this.events.onPasteImages?.(images) ?? [])
       // Shown immediately, and recognized if the same text is pasted twice.
       for (const { record, dataUrl } of images) this.previews.set(record.cid!, { url: dataUrl })
+      if (!isCopiedHere(html)) void this.#limitWidths(images)
     }
     return pastedHtml(html, this.#pastedText, this.#images)
+  }
+
+  /** Gives pasted images the size of inserted ones. Mail programs would show a photo far wider than the window. */
+  async #limitWidths(images: readonly SignatureFile[]): Promise<void> {
+    const widths = new Map<string, number>()
+    for (const { file, record } of images) widths.set(record.cid!, await newImageWidth(file))
+    if (!this.ready) return
+    const { state, view } = this.framework
+    const transaction = state.tr.setMeta('addToHistory', false)
+    state.doc.descendants(({ attrs }, position) => {
+      if (widths.has(attrs.cid) && !attrs.width) transaction.setNodeAttribute(position, 'width', widths.get(attrs.cid))
+    })
+    view.dispatch(transaction)
   }
 
   /**
