@@ -24,11 +24,17 @@ export function readableHtml(html: string, images: readonly ComposerAttachment[]
   const fragment = composerFragment(html, images)
   moveStylesToText(fragment)
   for (const { lastChild } of fragment.querySelectorAll(LINES)) if (lastChild?.nodeName === 'BR') lastChild.remove()
-  // In the editor, images are blocks between paragraphs. A paragraph with nothing but an image would remain as an empty
-  // line.
+  unwrapImages(fragment)
+  return htmlOf(fragment)
+}
+
+/**
+ * In the editor, images are blocks between paragraphs. A paragraph with nothing but an image would remain as an empty
+ * line.
+ */
+export function unwrapImages(fragment: DocumentFragment): void {
   for (const line of fragment.querySelectorAll('p:has(img)'))
     if (!line.textContent.trim()) line.replaceWith(...line.querySelectorAll('img'))
-  return htmlOf(fragment)
 }
 
 /** Converts editor documents to messages. Unchanged blocks are cached, so that each keystroke converts only one. */

@@ -9,6 +9,12 @@ test('centered lines stay separate', () => {
   expect(pastedHtml('<center>Hotel</center><center>Street</center>', '', [])).toBe('<div>Hotel</div><div>Street</div>')
 })
 
+test('an image in a paragraph of its own has no empty line above it', () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const images = [{ blobId: 'a', name: 'a.gif', type: 'image/gif', size: 9, cid: 'a@tavro.invalid' }]
+  expect(pastedHtml(`<p>See</p><p class="MsoNormal">${image}\n</p>`, '', images)).toBe(`<p>See</p>${image}`)
+})
+
 test('restores the ordinary spaces that Safari has replaced', () => {
   const html = 'see<span class="Apple-converted-space">&nbsp;</span><b>this</b>'
   expect(pastedHtml(html, 'see this', [])).toBe('see <b>this</b>')

@@ -5,6 +5,7 @@ import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
 import { copiedHtml } from './copy-marker.ts'
+import { unwrapImages } from './editor-content.ts'
 import { isCopiedHere } from './is-copied-here.ts'
 import { repairLists } from './numbered-list.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
@@ -49,6 +50,7 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
     cell.setAttribute('style', `${CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)
   moveStylesToText(fragment)
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
+  unwrapImages(fragment)
   makeEmptyLines(fragment)
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
     for (const element of fragment.querySelectorAll(selector)) element.replaceWith(renamed(element, tag))
