@@ -8,7 +8,7 @@ import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../jmap/testing.ts'
 import { PushRelay } from './push-relay.ts'
-import { PushStore, type PushSubscriptionRecord } from './push-store.ts'
+import { PushStore } from './push-store.ts'
 import { TestPushService } from './testing.ts'
 
 const people = ['ada', 'ben'].map((name) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name }))
@@ -94,18 +94,21 @@ test('goes on notifying a browser that is signed in, also if nobody opens Tavro 
   const { relay, store, client } = set
   const { token } = await subscribe(set, 'phone', [mail.account(ada.login).id])
   const later = { ...client, session: { ...client.session, csrf: 'a later sign-in' } }
-  /** Renews in the last days of the subscription. Returns the response to a notification after these days. */
-  const receiveAfterRenewal = async (...signedIn: (typeof client)[]) => {
-    const [{ expires }] = store.list() as [PushSubscriptionRecord]
-    now = expires - 86_400_000
-    await relay.renew(signedIn)
-    now = expires + 1
-    return relay.receive(token, change({}))
+  const goToLastDay = () => {
+    now = store.list()[0]!.expires - 86_400_000
   }
-  expect(await receiveAfterRenewal(await clientOf(ben), client)).toBe(202)
-  relay.status(later, service.subscription('phone').endpoint)
-  expect(await receiveAfterRenewal(later)).toBe(202)
-  expect(await receiveAfterRenewal(client)).toBe(404)
+  for (const signedIn of [client, later]) {
+    relay.status(signedIn, service.subscription('phone').endpoint)
+    goToLastDay()
+    await relay.renew([await clientOf(ben), signedIn])
+    now += 2 * 86_400_000
+    expect(await relay.receive(token, change({}))).toBe(202)
+  }
+
+  // Now, that sign-in has ended. The browser shows a general notification for an unknown kind.
+  goToLastDay()
+  for (let attempt = 1; attempt <= 2; attempt++) await relay.renew([client])
+  expect(service.received).toMatchObject([{ payload: { kind: 'sign-in-ended' } }])
 })
 
 test('if the mail server does not verify a new subscription, neither that nor the old one remains', async () => {

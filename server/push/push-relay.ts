@@ -106,8 +106,8 @@ export class PushRelay {
   }
 
   /**
-   * Extends the subscriptions of browsers that are still signed in. People who rarely receive mail open Tavro only when
-   * they are notified, which can be less than once a week.
+   * Extends the subscriptions of browsers that are still signed in, and asks the users of others to open Tavro. People
+   * who rarely receive mail only do that when they are notified, which can be less than once a week.
    */
   async renew(clients: PushClient[]): Promise<void> {
     const { store, now } = this.#options
@@ -116,9 +116,13 @@ export class PushRelay {
       const { token, owner, jmapId } = record
       const isOwner = ({ connection, session }: PushClient) =>
         ownerOf(connection) === owner && signInOf(session).connectionVersion === record.connectionVersion
-      const connection = clients.find(isOwner)?.connection
+      const client = clients.find(isOwner)
+      if (!client) {
+        await this.#reportSignInEnded(record)
+        continue
+      }
       const update = { [jmapId]: { expires: utcTime(expires) } }
-      const updated = connection && (await setSubscriptions(connection, { update }, 'u').catch(() => undefined))
+      const updated = await setSubscriptions(client.connection, { update }, 'u').catch(() => undefined)
       // The user may have unsubscribed in the meantime.
       if (updated && outcomeOf(updated, 'updated', jmapId) && store.find(token)) store.put({ ...record, expires })
     }
@@ -225,6 +229,15 @@ export class PushRelay {
       const result = await sendPush(record, payload, { vapid: store.vapid, subject, fetcher, now: now(), topic })
       if (result === 'gone') return store.remove(token)
     }
+  }
+
+  async #reportSignInEnded({ connectionVersion: version, ...record }: PushSubscriptionRecord): Promise<void> {
+    if (!version) return
+    const { store, subject, fetcher, now } = this.#options
+    const options = { vapid: store.vapid, subject, fetcher, now: now(), topic: 'sign-in-ended' }
+    const result = await sendPush(record, { v: 1, kind: 'sign-in-ended' }, options)
+    // Without the version, it isn't reported again.
+    if (result === 'sent' && store.find(record.token)) store.put(record)
   }
 
   /** Whether enough time has passed since the last notification. Many messages at the same time only cause one. */

@@ -18,7 +18,7 @@ export interface PushSubscriptionRecord extends BrowserSubscription {
   /** The subscription at the mail server. */
   jmapId: string
   connectionId: string
-  /** The sign-in of the browser. Undefined if it subscribed with an earlier version of Tavro. */
+  /** The sign-in of the browser. Undefined if it has ended, or was made with an earlier version of Tavro. */
   connectionVersion?: string
   /** In milliseconds, like `expires`. */
   created: number

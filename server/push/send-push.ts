@@ -1,4 +1,4 @@
-import type { BrowserSubscription, PushPayload } from '../../shared/accounts/push.ts'
+import type { BrowserSubscription, PushPayload, SignInEndedPayload } from '../../shared/accounts/push.ts'
 import { isNonEmptyString } from '../../shared/lib/json.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { encryptPayload } from './encryption.ts'
@@ -39,7 +39,7 @@ interface PushOptions {
 /** Sends a push message. "gone" means that the subscription no longer exists. */
 export async function sendPush(
   { endpoint, keys }: BrowserSubscription,
-  payload: PushPayload,
+  payload: PushPayload | SignInEndedPayload,
   { vapid, subject, fetcher, now, topic }: PushOptions,
 ): Promise<'sent' | 'gone' | 'failed'> {
   const url = pushEndpoint(endpoint)

@@ -28,6 +28,12 @@ export interface PushPayload {
   connectionId: string
 }
 
+/** Sent once when the sign-in of a browser has ended, which then asks the user to open Tavro. */
+export interface SignInEndedPayload {
+  v: 1
+  kind: 'sign-in-ended'
+}
+
 /** Subscribes a browser to new mail in the accounts, or unsubscribes it. */
 interface PushRequest extends Partial<BrowserSubscription> {
   enabled?: false
