@@ -96,6 +96,16 @@ async function clickMailNotification() {
   self.dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil: () => {} }))
 }
 
+/** Runs in the notification worker. Clicks the notification that isn't about a mailbox, and returns the opened URL. */
+async function clickGeneralNotification() {
+  const { registration, clients } = self as unknown as { registration: ServiceWorkerRegistration; clients: object }
+  const notification = (await registration.getNotifications()).find(({ title }) => title === 'Tavro')
+  return new Promise<string>((resolve) => {
+    Object.assign(clients, { openWindow: async (url: string) => resolve(url) })
+    self.dispatchEvent(Object.assign(new Event('notificationclick'), { notification, waitUntil: () => {} }))
+  })
+}
+
 async function openSettings(page: Page) {
   await page.getByRole('button', { name: 'Notifications' }).click()
   const dialog = page.getByRole('dialog', { name: 'Notifications' })
@@ -152,6 +162,7 @@ test('shows notifications of new mail while Tavro is closed, until the push subs
   }
   await deliverAndPush(1, { ...WITHOUT_DETAILS, body: 'You have new mail.' })
   await push({ title: 'Tavro' }, 'nonsense')
+  expect(await context.serviceWorkers()[0]!.evaluate(clickGeneralNotification)).toBe(tavro.url)
 
   await page.goto(tavro.url)
   await (await openSettings(page)).getByRole('checkbox', { name: 'Show notification details' }).check()
