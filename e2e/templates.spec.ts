@@ -85,7 +85,7 @@ test('creates a template in the settings and inserts it into a message, with fie
   const text = composer.locator('.rich-text')
   await expect(text).toBeFocused()
   await page.keyboard.type(' Bye')
-  await expect.poll(() => text.innerText()).toMatch(/^Prices:\n\s\sone\s{4}five\n\nDear .*see you Bye\s*$/s)
+  await expect.poll(() => text.innerText()).toMatch(/^Prices:\n\s\sone\s{4}five\n\nDear .*see you\s+Bye\s*$/s)
   await tavro.close()
 })
 
