@@ -66,14 +66,18 @@ export function leaveImage(view: EditorView): boolean {
   const { to, $to } = selection
   const below = $to.nodeAfter
   if (!below?.isTextblock || below.childCount > 0) tr.insert(to, schema.nodes.paragraph!.create())
-  // Without `setStoredMarks`, Chromium repeats the first letter of a composition if another image follows.
-  view.dispatch(
-    tr
-      .setSelection(TextSelection.create(tr.doc, to + 1))
-      .setStoredMarks([])
-      .scrollIntoView(),
-  )
+  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1)).scrollIntoView())
   return true
+}
+
+/** Prepares for text that phone keyboards and accents compose, which doesn't cause `handleTextInput`. */
+export function startComposition(view: EditorView): void {
+  leaveImage(view)
+  const { selection, storedMarks, tr } = view.state
+  const { $from } = selection
+  // ProseMirror then adds an element before the caret. Without it, Chromium often repeats the first letter below an image.
+  if ($from.parent.isTextblock && $from.parentOffset === 0 && tr.doc.resolve($from.before(1)).nodeBefore?.isLeaf)
+    view.dispatch(tr.setStoredMarks(storedMarks ?? $from.marks()))
 }
 
 export function typeBelowImage(view: EditorView, text: string): boolean {

@@ -13,7 +13,14 @@ import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { isCopiedHere } from './is-copied-here.ts'
-import { continueBelow, deleteBackward, ensureLineBelow, leaveImage, typeBelowImage } from './line-commands.ts'
+import {
+  continueBelow,
+  deleteBackward,
+  ensureLineBelow,
+  leaveImage,
+  startComposition,
+  typeBelowImage,
+} from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
@@ -84,8 +91,7 @@ export class MessageEditor {
         handleDOMEvents: {
           focus: restoreCaret,
           beforeinput: deleteBackward,
-          // Phone keyboards and accents don't cause `handleTextInput`.
-          compositionstart: (view) => void leaveImage(view),
+          compositionstart: startComposition,
           // Escape belongs to the dialog.
           keydown: (_, event) => event.key === 'Escape' || this.#addLineAtImage(event),
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
