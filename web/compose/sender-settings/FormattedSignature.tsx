@@ -13,6 +13,7 @@ import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { newImageWidth } from '../attachments.ts'
 import { textToHtmlParagraph } from '../composer-html.ts'
 import { readBlobAsDataUrl } from '../data-url.ts'
+import { pastedFiles } from '../editor/pasted-files.ts'
 import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
 import {
   extractSignatureImages,
@@ -99,7 +100,17 @@ export function FormattedSignature(props: FormattedSignatureProps) {
   }
 
   return (
-    <section className="formatted-signature" aria-label="Formatted signature settings">
+    <section
+      className="formatted-signature"
+      aria-label="Formatted signature settings"
+      onPaste={({ clipboardData }) => {
+        // Such as a logo that was copied from a website.
+        const [file] = pastedFiles(clipboardData)
+        if (!file) return
+        editor.current?.captureImagePosition()
+        addImage(file)
+      }}
+    >
       <h3>Formatted signature</h3>
       <p className="note">
         Used when inserting a formatted signature. Existing drafts keep their signatures. Images are included with your

@@ -123,16 +123,19 @@ test('a new formatted signature starts with the plain one, and embeds its images
   const { mail, button, getByLabelText, getByRole, getByText } = await open(<SenderSettingsDialog onClose={() => {}} />)
   await button('Add formatted signature').click()
   await expect.element(getByRole('textbox', { name: 'Formatted signature' })).toHaveTextContent('MiraTavro')
-  const choose = (size: number, content = 'GIF89a') =>
-    userEvent.upload(
-      getByLabelText('Choose signature image'),
-      new File([content.padEnd(size)], 'logo.gif', { type: 'image/gif' }),
-    )
+  const logo = (size: number, content = 'GIF89a') => new File([content.padEnd(size)], 'logo.gif', { type: 'image/gif' })
+  const choose = (...file: Parameters<typeof logo>) =>
+    userEvent.upload(getByLabelText('Choose signature image'), logo(...file))
   await choose(131_073)
   await expect.element(getByText('Choose a signature image no larger than 128 KiB.')).toBeVisible()
   await choose(20, 'text')
   await expect.element(getByText('Choose a PNG, JPEG, GIF or WebP image.')).toBeVisible()
-  for (let count = 1; count <= 4; count++) {
+  const clipboardData = new DataTransfer()
+  clipboardData.items.add(logo(20))
+  const signature = getByRole('textbox', { name: 'Formatted signature' }).element()
+  signature.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  await expect.poll(() => document.querySelectorAll('figure').length).toBe(1)
+  for (let count = 2; count <= 4; count++) {
     await choose(20)
     await expect.poll(() => document.querySelectorAll('figure').length).toBe(count)
   }
