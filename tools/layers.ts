@@ -24,8 +24,8 @@ const LAYERS = `
   server/bridge
   server/office-settings.ts
   server/config.ts
-  server/accounts  server/mail  server/push
-  server/calendar
+  server/accounts  server/mail
+  server/calendar  server/push
   server/contacts
   server/files
   server/office

@@ -18,15 +18,11 @@ export function push(app: AppContext): Feature {
       `Push notifications need a pushRelayUrl with https://, since mail servers reject ${relayUrl}`,
     )
   const store = relayUrl ? vault?.store('push', (path, key) => new PushStore(path, key, now)) : undefined
-  const relay = store ? new PushRelay({ store, relayUrl, subject: config.publicUrl, fetcher, now }) : noPushRelay
-  const renew = () => {
-    const clients = Array.from(sessions.values(), (session) => ({
-      session,
-      connection: createConnection(app, session),
-    }))
-    // If the disk fails, it is tried again in an hour.
-    relay.renew(clients).catch(() => {})
-  }
-  const timer = setInterval(renew, RENEWAL_INTERVAL_MS).unref()
+  const signedIn = () =>
+    Array.from(sessions.values(), (session) => ({ session, connection: createConnection(app, session) }))
+  const options = { relayUrl, subject: config.publicUrl, fetcher, now, signedIn }
+  const relay = store ? new PushRelay({ store, ...options }) : noPushRelay
+  // If the disk fails, it is tried again in an hour.
+  const timer = setInterval(() => relay.renew().catch(() => {}), RENEWAL_INTERVAL_MS).unref()
   return { routes: pushRoutes(relay), publicRoutes: [relayRoute(relay)], close: () => clearInterval(timer) }
 }

@@ -39,8 +39,9 @@ async function relayFor(person = ada) {
   const store = new PushStore(path(), Buffer.alloc(32), () => now)
   const relayUrl = `http://127.0.0.1:${(receiver.address() as AddressInfo).port}/`
   const options = { store, relayUrl, subject: 'https://app.test/', fetcher: service.fetcher }
-  const relay = new PushRelay({ ...options, now: () => now, verificationTimeout: 300 })
-  return { store, relay, client: await clientOf(person) }
+  const signedIn: Awaited<ReturnType<typeof clientOf>>[] = []
+  const relay = new PushRelay({ ...options, now: () => now, signedIn: () => signedIn, verificationTimeout: 300 })
+  return { store, relay, signedIn, client: await clientOf(person) }
 }
 
 async function clientOf(person: typeof ada) {
@@ -89,25 +90,45 @@ test('sends one notification per account in two seconds, and only for new mail',
   expect(await receive({ [id]: { EmailDelivery: 's4' } })).toBe(404)
 })
 
+test('sends no notification of mail that was delivered to another folder, such as spam', async () => {
+  const set = await relayFor()
+  const { id } = mail.account(ada.login)
+  const { token } = await subscribe(set, 'phone', [id])
+  set.signedIn.push(set.client)
+  const deliver = async (folder: string) => {
+    mail.deliver(ada.login, 'Subject: Hello\r\n\r\nHi', folder)
+    await vi.waitFor(() => expect(notifications).toHaveLength(1))
+    now += 2000
+    await set.relay.receive(token, notifications.pop()!.body)
+    return service.received.length
+  }
+  expect(await deliver('Junk Mail')).toBe(0)
+  expect(await deliver('Inbox')).toBe(1)
+  expect(await deliver('Junk Mail')).toBe(1)
+  expect(await deliver('Inbox')).toBe(2)
+})
+
 test('goes on notifying a browser that is signed in, also if nobody opens Tavro for a week', async () => {
   const set = await relayFor()
-  const { relay, store, client } = set
+  const { relay, store, signedIn, client } = set
   const { token } = await subscribe(set, 'phone', [mail.account(ada.login).id])
   const later = { ...client, session: { ...client.session, csrf: 'a later sign-in' } }
   const goToLastDay = () => {
     now = store.list()[0]!.expires - 86_400_000
   }
-  for (const signedIn of [client, later]) {
-    relay.status(signedIn, service.subscription('phone').endpoint)
+  for (const current of [client, later]) {
+    relay.status(current, service.subscription('phone').endpoint)
+    signedIn.splice(0, 2, await clientOf(ben), current)
     goToLastDay()
-    await relay.renew([await clientOf(ben), signedIn])
+    await relay.renew()
     now += 2 * 86_400_000
     expect(await relay.receive(token, change({}))).toBe(202)
   }
 
   // Now, that sign-in has ended. The browser shows a general notification for an unknown kind.
   goToLastDay()
-  for (let attempt = 1; attempt <= 2; attempt++) await relay.renew([client])
+  signedIn.pop()
+  for (let attempt = 1; attempt <= 2; attempt++) await relay.renew()
   expect(service.received).toMatchObject([{ payload: { kind: 'sign-in-ended' } }])
 })
 

@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { PushStatus } from '../../shared/accounts/push.ts'
 import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { connectionVersion, token } from '../http/tokens.ts'
@@ -8,6 +9,7 @@ import { postMethods } from '../jmap/method-call.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { outcomeOf } from '../jmap/responses.ts'
 import { Failure } from '../lib/failure.ts'
+import { MailNotifications } from '../mail/reading/mail-notifications.ts'
 import { subscriptionKeys } from './encryption.ts'
 import type { PushStore, PushSubscriptionRecord } from './push-store.ts'
 import { pushEndpoint, sendPush } from './send-push.ts'
@@ -19,6 +21,10 @@ const LIFETIME_MS = 7 * DAY_MS
 const RENEW_AHEAD_MS = 3 * DAY_MS
 const VERIFICATION_TIMEOUT_MS = 15_000
 const MIN_INTERVAL_MS = 2000
+/** Stalwart lists a new message a few milliseconds after it has reported it. */
+const LISTING_DELAY_MS = 1000
+/** How far the clock of the mail server may be behind. */
+const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
 const MAX_RECENT = 5000
 const MAX_CODE_LENGTH = 1024
 const TOKEN = /^[\w-]{43}$/
@@ -38,6 +44,8 @@ interface RelayOptions {
   subject: string
   fetcher: Fetcher
   now: () => number
+  /** Returns all users who are signed in. */
+  signedIn: () => PushClient[]
   verificationTimeout?: number
 }
 
@@ -60,8 +68,8 @@ export class PushRelay {
   readonly #verifications = new Map<string, Verification>()
   /** Subscriptions that are being created. An unsubscribe request removes them. */
   readonly #requested = new Set<RequestedSubscription>()
-  /** When the last notification was sent, by token and account. */
-  readonly #lastAlerts = new Map<string, number>()
+  /** The last notification by token and account: when it was sent, and the newest message at that time. */
+  readonly #lastAlerts = new Map<string, { time: number; id?: string }>()
   /** The session URLs of the mail servers that have sent something to this server. */
   readonly #verifiedServers = new Set<string>()
 
@@ -109,14 +117,12 @@ export class PushRelay {
    * Extends the subscriptions of browsers that are still signed in, and asks the users of others to open Tavro. People
    * who rarely receive mail only do that when they are notified, which can be less than once a week.
    */
-  async renew(clients: PushClient[]): Promise<void> {
+  async renew(): Promise<void> {
     const { store, now } = this.#options
     const expires = now() + LIFETIME_MS
     for (const record of store.list().filter((each) => each.expires < now() + RENEW_AHEAD_MS)) {
-      const { token, owner, jmapId } = record
-      const isOwner = ({ connection, session }: PushClient) =>
-        ownerOf(connection) === owner && signInOf(session).connectionVersion === record.connectionVersion
-      const client = clients.find(isOwner)
+      const { token, jmapId } = record
+      const client = this.#clientOf(record)
       if (!client) {
         await this.#reportSignInEnded(record)
         continue
@@ -144,6 +150,13 @@ export class PushRelay {
     if (body?.['@type'] !== 'StateChange' || !isObject(body.changed)) return 400
     await this.#sendAlerts(record, accountsWithMail(body.changed))
     return 202
+  }
+
+  /** Returns the sign-in of a browser, unless it has ended. */
+  #clientOf({ owner, connectionVersion: version }: PushSubscriptionRecord): PushClient | undefined {
+    const isSame = ({ connection, session }: PushClient) =>
+      ownerOf(connection) === owner && signInOf(session).connectionVersion === version
+    return this.#options.signedIn().find(isSame)
   }
 
   #recordsOf(owner: string, endpoint: string): PushSubscriptionRecord[] {
@@ -221,13 +234,39 @@ export class PushRelay {
     const { store, subject, fetcher, now } = this.#options
     const { token, owner: scope, connectionId } = record
     for (const accountId of withMail.filter((id) => record.accounts.includes(id))) {
-      if (!this.#isDue(`${token}:${accountId}`)) continue
+      const name = `${token}:${accountId}`
+      const newest = await this.#newestMail(record, accountId, this.#lastAlerts.get(name)?.id)
+      // Many messages at the same time only cause one notification.
+      const isAnnounced = now() - (this.#lastAlerts.get(name)?.time ?? 0) < MIN_INTERVAL_MS
+      if (newest === null || isAnnounced) continue
+      this.#lastAlerts.set(name, { time: now(), id: newest })
+      if (this.#lastAlerts.size > MAX_RECENT) this.#lastAlerts.delete(this.#lastAlerts.keys().next().value!)
       // Accounts on different mail servers may have the same id. The owner keeps their notifications from replacing
       // each other.
       const topic = hash('sha256', JSON.stringify([scope, accountId]), 'base64url').slice(0, 32)
       const payload = { v: 1, kind: 'mail', scope, accountId, connectionId } as const
       const result = await sendPush(record, payload, { vapid: store.vapid, subject, fetcher, now: now(), topic })
       if (result === 'gone') return store.remove(token)
+    }
+  }
+
+  /**
+   * Returns the id of the newest unread message in the Inbox, or null if it is still the last one: mail servers also
+   * report what they deliver to other folders, such as spam. Undefined if that is unknown.
+   */
+  async #newestMail(record: PushSubscriptionRecord, accountId: string, last?: string) {
+    const client = this.#clientOf(record)
+    if (!client) return undefined
+    try {
+      const mail = new MailNotifications(client.connection, accountId)
+      for (const delay of [0, LISTING_DELAY_MS]) {
+        await sleep(delay)
+        const { item } = await mail.latest(Date.now() - MAX_CLOCK_DIFFERENCE_MS)
+        if (item && item.id !== last) return item.id
+      }
+      return null
+    } catch {
+      return undefined
     }
   }
 
@@ -238,15 +277,6 @@ export class PushRelay {
     const result = await sendPush(record, { v: 1, kind: 'sign-in-ended' }, options)
     // Without the version, it isn't reported again.
     if (result === 'sent' && store.find(record.token)) store.put(record)
-  }
-
-  /** Whether enough time has passed since the last notification. Many messages at the same time only cause one. */
-  #isDue(name: string): boolean {
-    const now = this.#options.now()
-    if (now - (this.#lastAlerts.get(name) ?? Number.NEGATIVE_INFINITY) < MIN_INTERVAL_MS) return false
-    this.#lastAlerts.set(name, now)
-    if (this.#lastAlerts.size > MAX_RECENT) this.#lastAlerts.delete(this.#lastAlerts.keys().next().value!)
-    return true
   }
 }
 
