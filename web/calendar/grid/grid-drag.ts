@@ -144,7 +144,12 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const onKeyUp = ({ key }: KeyboardEvent) => {
       if (key === 'Tab') this.#isPointedAt = false
     }
+    const onMouseDown = ({ detail }: MouseEvent) => {
+      // If a screen reader presses an event, Chromium reports a mouse that was clicked zero times.
+      if (detail === 0) this.#isPointedAt = false
+    }
     scroller.addEventListener('keyup', onKeyUp, { signal })
+    scroller.addEventListener('mousedown', onMouseDown, { signal })
     scroller.addEventListener(
       'pointerdown',
       (pointer) => {
