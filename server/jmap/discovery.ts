@@ -9,7 +9,7 @@ import { trustedUrl } from './protocol.ts'
 const MAX_BATCH_SIZE = 50
 const MAX_NAME_LENGTH = 1000
 const CYRUS_PREFIX = 'https://cyrusimap.org/ns/jmap/'
-const CAPABILITY = /^(urn:ietf:params:jmap:|https:\/\/cyrusimap\.org\/ns\/jmap\/)[\w:.-]{1,100}$/
+const CAPABILITY = /^urn:ietf:params:jmap:[\w:.-]{1,100}$/
 /** Levels of a capability that are kept. The deepest values that Tavro reads are those in `submissionExtensions`. */
 const MAX_DEPTH = 3
 /** In characters of JSON, since it is stored with each remembered sign-in. A thousand shared mailboxes need less. */
@@ -122,7 +122,7 @@ export function parseSession(server: ServerEntry, data: unknown, url = server.se
     accountCapabilities: Object.fromEntries(
       [mail, contacts, calendars, files, principals].flat().map(({ id, capabilities }) => [id, capabilities]),
     ) as Record<string, JsonObject>,
-    capabilities: Object.keys(capabilities),
+    capabilities: [...Object.keys(capabilities), ...cyrusExtensions(primaries)],
     username: isNonEmptyString(resource.username) ? resource.username : '',
     state: isNonEmptyString(resource.state) ? resource.state : '',
     batchSize: batchSize(core.maxObjectsInGet),
@@ -225,6 +225,11 @@ function batchSize(limit: unknown): number {
 function keepsAlertsInEvents(capabilities: JsonObject): boolean {
   const sieve = capabilities[SIEVE]
   return isObject(sieve) && sieve.implementation === 'Stalwart v1.0.0' && !capabilities[METADATA]
+}
+
+/** Cyrus mentions its extensions here in any case, but among the capabilities only if they are turned on. */
+function cyrusExtensions(primaryAccounts: JsonObject): string[] {
+  return Object.keys(primaryAccounts).filter((name) => name.startsWith(CYRUS_PREFIX))
 }
 
 export function isCyrus({ capabilities }: JmapDiscovery): boolean {
