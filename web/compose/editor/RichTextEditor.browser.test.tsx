@@ -632,15 +632,32 @@ test('Enter below an image in a list starts the next item, and ends the list onl
   expect(written()).toMatch(/^<ol><li><p[^>]*>Garden<\/p><img [^>]+><\/li><li>Bath<\/li><\/ol><p>Bye/)
 })
 
-test('Backspace of an Android keyboard selects the image above before deleting it', async () => {
+/** Presses Backspace as on an Android keyboard. */
+async function deleteOnPhone(): Promise<void> {
+  const commands = ['deleteBackward']
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+}
+
+test('phones select the image above before they delete it', async () => {
   const { text, written } = await open('<p>See</p><img src="cid:a@tavro.invalid"><p>x</p>', { images: [picture('a')] })
   await userEvent.click(text.getByText('x'))
   for (const isSelected of [false, true, false]) {
-    const commands = ['deleteBackward']
-    await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+    await deleteOnPhone()
     expect(text.element().querySelector('.selected') !== null).toBe(isSelected)
   }
   expect(written()).toBe('<p>See</p><p><br></p>')
+})
+
+test('phones keep the size of text that joins a line above an image', async () => {
+  const { text, written } = await open('<p>abc</p><img src="cid:a@tavro.invalid"><p>def</p>', {
+    images: [picture('a')],
+  })
+  await text.click()
+  const [above, below] = ['abc', 'def'].map((line) => text.getByText(line).element().firstChild!)
+  getSelection()!.setBaseAndExtent(above!, 2, below!, 2)
+  await deleteOnPhone()
+  expect(written()).toBe('<p>abf</p>')
+  expect(text.element().querySelector('[style*=size]')).toBeNull()
 })
 
 test('an image or signature whose upload took a while does not interrupt what the user is writing', async () => {

@@ -87,14 +87,14 @@ export function typeBelowImage(view: EditorView, text: string): boolean {
 }
 
 /**
- * Handles Backspace at the start of a line and at an image like the key. Android's keyboards often send no key but only
- * this event. Chromium would then delete the image above without selecting it first, the last letter above a selected
- * image, and the images in a list item that joins the one above.
+ * Handles Backspace like the key, unless it deletes a single character. Android's keyboards often send no key but only
+ * this event. Chromium would then delete an image without selecting it first or the last letter above a selected one,
+ * lose the images of a list item that joins the one above, and change the text size of joined lines.
  */
 export function deleteBackward(view: EditorView, event: InputEvent): boolean {
-  const { selection } = view.state
-  const isAtStart = selection instanceof TextSelection && selection.empty && selection.$from.parentOffset === 0
-  if (event.inputType !== 'deleteContentBackward' || !event.cancelable || !(isAtStart || isAtImage(view))) return false
+  const { empty, $from } = view.state.selection
+  const isCharacter = empty && $from.parent.isTextblock && $from.parentOffset > 0
+  if (event.inputType !== 'deleteContentBackward' || !event.cancelable || isCharacter) return false
   event.preventDefault()
   const key = new KeyboardEvent('keydown', { key: 'Backspace' })
   return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
