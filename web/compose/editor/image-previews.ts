@@ -40,7 +40,7 @@ export class ImagePreviewRegistry {
 
   /** Finds an image by its preview. */
   keyOf(url: string): string | undefined {
-    return this.#entries.entries().find(([, preview]) => preview.url === url)?.[0]
+    return [...this.#entries].find(([, preview]) => preview.url === url)?.[0]
   }
 
   keepOnly(imageKeys: ReadonlySet<string>): void {
