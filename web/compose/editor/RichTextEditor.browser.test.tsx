@@ -591,14 +591,14 @@ test('typing continues below an image after a click beside it', async () => {
   expect(written()).toBe(`<p>See</p>${image}<p>sea</p>`)
 })
 
-test('an accent is not repeated below an image that was inserted into an empty text', async () => {
-  const { text, handle, written } = await open('', { images: [picture('a')] })
+test('an accent is not repeated below an image that was inserted into an empty quote', async () => {
+  const { text, handle, written } = await open('<blockquote><p></p></blockquote>', { images: [picture('a')] })
   handle.focus()
   await expect.element(text).toHaveFocus()
   handle.insertImage(picture('a'), 480)
   await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
   await cdp().send('Input.insertText', { text: 'Á' })
-  expect(written()).toMatch(/<p>Á<\/p>$/)
+  expect(written()).toMatch(/<p>Á<\/p><\/blockquote>$/)
 })
 
 test.each(['at a selected image', 'between two images'])(

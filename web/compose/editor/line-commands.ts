@@ -75,8 +75,9 @@ export function startComposition(view: EditorView): void {
   leaveImage(view)
   const { selection, storedMarks, tr } = view.state
   const { $from } = selection
+  const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0
   // ProseMirror then adds an element before the caret. Without it, Chromium often repeats the first letter below an image.
-  if ($from.parent.isTextblock && $from.parentOffset === 0 && tr.doc.resolve($from.before(1)).nodeBefore?.isLeaf)
+  if (isAtStart && Selection.findFrom(tr.doc.resolve($from.before()), -1) instanceof NodeSelection)
     view.dispatch(tr.setStoredMarks(storedMarks ?? $from.marks()))
 }
 
