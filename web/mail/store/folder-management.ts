@@ -72,8 +72,16 @@ function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): 
 }
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
+  const { folder } = core.state
   const result = await core.source.manageMailbox?.(action)
   // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
+  if (action.kind === 'update' && action.id === folder) showFolder(core, action)
   return result
+}
+
+/** Keeps the renamed folder open. At IMAP providers, it now has a different id. */
+function showFolder(core: StoreCore, { name, parentId }: Pick<MailFolder, 'name' | 'parentId'>): void {
+  const renamed = core.state.mailboxes.find((folder) => folder.name === name.trim() && folder.parentId === parentId)
+  if (renamed) core.set({ folder: renamed.id })
 }

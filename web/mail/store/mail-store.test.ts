@@ -633,6 +633,20 @@ test('other messages can be archived and read while the archive folder is being 
   expect(server.requests.filter((name) => name === 'manageMailbox')).toHaveLength(1)
 })
 
+test('a folder stays open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
+  const server = new TestServer(1)
+  const { mail } = await openMailbox(server)
+  mail().changeFolder('archive')
+  server.beforeResponse.mailboxes = () => {
+    server.folders = server.folders.map((folder) =>
+      folder.id === 'archive' ? { ...folder, id: 'b', name: 'B' } : folder,
+    )
+  }
+  const expected = { expectedName: 'archive', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
+  expect(mail().folder).toBe('b')
+})
+
 test('on phones, the buttons of an open message do not change checked messages, which it covers', async () => {
   const { workspace, mail } = await openMailbox(new TestServer(5))
   workspace.environment.isNarrow = () => true
