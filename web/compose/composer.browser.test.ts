@@ -246,6 +246,16 @@ test('pending files prevent the composer from closing after a save', async () =>
   expect(composer.state.files.error).toMatch('Some files have not uploaded.')
 })
 
+test('a draft is shown as saved after a letter was typed and deleted again', async () => {
+  const { composer, saves } = await openComposer()
+  for (const body of ['one', 'onex', 'one']) {
+    composer.edit({ body })
+    if (body === 'one') await pass(2000)
+  }
+  expect(composer.state.status).toBe('Saved to Drafts')
+  expect(saves).toHaveLength(1)
+})
+
 test('a save waits while another tab is saving the draft', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(409, 'DRAFT_BUSY'))

@@ -66,7 +66,11 @@ export function allowRetry(composer: Composer): void {
 }
 
 export function saveChanges(composer: Composer): void {
+  const { record, status } = composer.state
   if (shouldSave(composer)) save(composer, autosavedDraft(composer))
+  // A letter was typed and deleted again.
+  else if (record && isSaved(record) && status === 'Unsaved changes')
+    composer.set({ status: record.draft.id ? 'Saved to Drafts' : '' })
 }
 
 function shouldSave(composer: Composer): boolean {
