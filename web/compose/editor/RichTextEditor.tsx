@@ -36,6 +36,7 @@ export interface RichTextEditorProps extends ImageFiles {
   disabled?: boolean
   /** The accessible name of the text field. */
   label?: string
+  isSignature?: boolean
   /** The attachments that the text may contain as images. */
   images?: readonly ComposerAttachment[]
   imageBusy?: boolean
@@ -70,6 +71,7 @@ export function RichTextEditor(props: RichTextEditorProps) {
   useLayoutEffect(() => {
     if (!editor?.ready) return
     editor.events = { onChange, onNotice: setNotice, onPasteImages }
+    editor.isSignature = props.isSignature ?? false
     editor.setImages(images)
     editor.setHtml(html)
     editor.setEditable(!disabled)

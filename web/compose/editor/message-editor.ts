@@ -46,6 +46,7 @@ export class MessageEditor {
   readonly element = document.createElement('div')
   readonly previews = new ImagePreviewRegistry()
   readonly framework: Editor
+  isSignature = false
   /** Replaced whenever the component renders, so that the callbacks are current. */
   events: EditorEvents
   #images: readonly ComposerAttachment[]
@@ -263,7 +264,7 @@ export class MessageEditor {
       for (const { record, dataUrl } of images) this.previews.set(record.cid!, { url: dataUrl })
       if (!isCopiedHere(html)) void this.#limitWidths(images)
     }
-    return pastedHtml(html, this.#pastedText, this.#images)
+    return pastedHtml(html, this.#pastedText, this.#images, this.isSignature)
   }
 
   /** Gives pasted images the size of inserted ones. Mail programs would show a photo far wider than the window. */

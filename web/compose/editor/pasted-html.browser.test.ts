@@ -25,6 +25,12 @@ test('prices in a table that was copied from a message stay on the right', () =>
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
 
+test('a table has lines, except in a signature, where it only arranges the logo and the text', () => {
+  const table = '<table><tr><td>Logo</td><td>Ann Lee</td></tr></table>'
+  expect(pastedHtml(table, '', [])).toContain('border: 1px solid')
+  expect(pastedHtml(table, '', [], true)).not.toContain('border')
+})
+
 test('leaves out hidden rows and comments of office programs', () => {
   const rows = '<tr><td>Ann</td><td>12</td></tr><tr height=0 style="display:none"><td>Bob</td><td>8</td></tr>'
   expect(pastedHtml(`<table>${rows}</table>`, '', [])).not.toContain('Bob')

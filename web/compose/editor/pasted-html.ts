@@ -12,7 +12,7 @@ import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
 import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
 import { separateWords } from './separate-words.ts'
-import { CELL_STYLE } from './tables.ts'
+import { CELL_STYLE, LAYOUT_CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
 const TAGS = [...RICH_TAGS, ...BLOCKS, ...FORMULA_TAGS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
@@ -26,9 +26,14 @@ const RENAMED_TAGS = { h1: 'h2', 'h4, h5, h6': 'h3', 'strike, del': 's', 'center
 
 /**
  * Prepares HTML that was copied from another program for the editor. `plain` is the plain text on the clipboard. Images
- * are kept if they belong to the message.
+ * are kept if they belong to the message. Signatures use tables for their layout, so these get no lines.
  */
-export function pastedHtml(html: string, plain: string, images: readonly ComposerAttachment[]): string {
+export function pastedHtml(
+  html: string,
+  plain: string,
+  images: readonly ComposerAttachment[],
+  isSignature = false,
+): string {
   if (isCopiedHere(html)) return copiedHtml(html, images)
   const fragment = sanitizeToFragment(html, TAGS, ATTRIBUTES)
   restoreSpaces(fragment)
@@ -46,8 +51,9 @@ export function pastedHtml(html: string, plain: string, images: readonly Compose
   for (const image of fragment.querySelectorAll('img'))
     if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
   keepAllowed(fragment, images)
+  const cellStyle = isSignature ? LAYOUT_CELL_STYLE : CELL_STYLE
   for (const cell of fragment.querySelectorAll(CELLS))
-    cell.setAttribute('style', `${CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)
+    cell.setAttribute('style', `${cellStyle}; ${cell.getAttribute('style') ?? ''}`)
   moveStylesToText(fragment)
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   unwrapImages(fragment)

@@ -4,7 +4,8 @@ import { richColor } from '../../../shared/lib/rich-text.ts'
 import { isLight } from './text-style.ts'
 
 /** Mail programs have no style sheet for tables, so the style is set on each cell. */
-export const CELL_STYLE = 'border: 1px solid #78909c; padding: 8px; vertical-align: top'
+export const LAYOUT_CELL_STYLE = 'padding: 8px; vertical-align: top'
+export const CELL_STYLE = `border: 1px solid #78909c; ${LAYOUT_CELL_STYLE}`
 const TABLE_STYLE = 'border-collapse: collapse'
 /** The style of tables that were made here. Tiptap sets their width to that of their columns. */
 const OWN_STYLE = /^border-collapse: collapse; (min-)?width: \d+px$/

@@ -120,6 +120,7 @@ export function FormattedSignature(props: FormattedSignatureProps) {
         <RichTextEditorLazy
           ref={setEditor}
           label="Formatted signature"
+          isSignature
           html={edited.html}
           images={edited.images}
           localImages={edited.files}
