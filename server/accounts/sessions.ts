@@ -9,13 +9,14 @@ import { isSameUser, userKey } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
 import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
 import { JmapConnection } from '../jmap/connection.ts'
-import { type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
+import { isCyrus, type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
 import { linkSignIns } from '../jmap/per-sign-in.ts'
 import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
 import { logOncePerMinute } from '../lib/log.ts'
 import { isOutsider } from '../lib/outsiders.ts'
 import type { OAuthCredential, SelectedSignIn, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
+import { completeFolders } from './complete-folders.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
 import { exchangeToken, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
@@ -255,10 +256,10 @@ export class Sessions {
         return fetcher(target, init)
       })
       const jmap = parseSession(server, resource, url)
-      return {
-        ...jmap,
-        ...(await findAccessibleAccounts(new JmapConnection(server, jmap, async () => authorization, fetcher))),
-      }
+      const connection = new JmapConnection(server, jmap, async () => authorization, fetcher)
+      // If this fails, the page shows that folders are missing.
+      if (server.drafts && isCyrus(jmap)) await completeFolders(connection).catch(() => {})
+      return { ...jmap, ...(await findAccessibleAccounts(connection)) }
     } catch (error) {
       logWrongSessionUrl(server, error)
       throw error

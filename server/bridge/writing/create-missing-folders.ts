@@ -4,7 +4,7 @@ import { providerFailure } from '../provider-errors.ts'
 import { removeStaleLocks } from './reserve-drafts.ts'
 
 /** Writing, sending and deleting require these folders. Their names determine their roles. */
-const REQUIRED_FOLDERS: [Role, string][] = [
+export const REQUIRED_FOLDERS: [Role, string][] = [
   ['drafts', 'Drafts'],
   ['sent', 'Sent'],
   ['trash', 'Trash'],
