@@ -82,10 +82,9 @@ test('continues after another tab has signed in again with a new password', asyn
   const otherTab = await context.newPage()
   await otherTab.goto(tavro.url)
   work.account('work@tavro.test').password = 'tavro'
-  // It asks for the mailbox, whose mail would be missing.
-  await expect(otherTab.getByText('Sign in again to see the mail of work@tavro.test.')).toBeVisible()
-  await otherTab.getByLabel('Password', { exact: true }).fill('tavro')
-  await otherTab.getByRole('button', { name: 'Connect mailbox' }).click()
+  await accountButton(otherTab).click()
+  await otherTab.getByRole('button', { name: 'Add mailbox' }).click()
+  await signInAt(otherTab, 'Work mail', 'work@tavro.test')
   await page.bringToFront()
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(warning).toBeHidden()

@@ -17,6 +17,7 @@ function baseSession(session: SignInSession): PublicSession {
     connectionId: session.connectionId,
     connectionVersion: connectionVersion(session),
     csrf: session.csrf,
+    remember: session.remember,
     ...(session.notRemembered && { notRemembered: true }),
     serverId: server.id,
     serverLabel: server.label || server.id,

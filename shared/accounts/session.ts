@@ -29,6 +29,8 @@ export interface PublicSession {
   /** Changes with each new sign-in. Requests contain it, so that an old page can't use the new sign-in. */
   connectionVersion: string
   csrf: string
+  /** Whether the user stays signed in after closing the browser. */
+  remember: boolean
   /** The user wanted to stay signed in, but the server could not store that. */
   notRemembered?: true
   serverId: string

@@ -7,7 +7,7 @@ import { Connections } from './connections.ts'
 
 const session = (connectionId: string, username: string) =>
   ({
-    ...{ connectionId, connectionVersion: '1', serverId: 'home', username, primaryAccountId: 'a' },
+    ...{ connectionId, connectionVersion: '1', serverId: 'home', username, primaryAccountId: 'a', remember: true },
     accounts: [{ id: 'a', name: username }],
   }) as PublicSession
 const mira = session('default', 'mira')
@@ -110,4 +110,9 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   await open()
   items = [{ ...mira, username: 'tom' }]
   expect((await open()).state.dialogOpen, 'somebody else uses this browser').toBe(false)
+
+  items = [mira, { ...jonas, remember: false }]
+  await open()
+  items = [mira]
+  expect((await open()).state.dialogOpen, 'Jonas did not want to stay signed in').toBe(false)
 })

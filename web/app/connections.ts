@@ -494,7 +494,10 @@ export class Connections extends Store<ConnectionState> {
     const missing = known.filter((one) => !isIn(this.state.sessions, one))
     // They are reported after the next start.
     if (missing.length && isMailboxBusy()) return
-    storeKnownMailboxes([...items, ...known.filter((one) => !isIn([...items, ...missing], one))])
+    storeKnownMailboxes([
+      ...items.filter(({ remember }) => remember),
+      ...known.filter((one) => !isIn([...items, ...missing], one)),
+    ])
     if (!missing[0]) return
     this.add('connections', missing[0])
     const names = new Intl.ListFormat('en').format(missing.map(({ username }) => username))

@@ -3,7 +3,7 @@ import { isObject } from '../../shared/lib/json.ts'
 import { readStoredList, writeStored } from '../lib/browser-storage.ts'
 import { isConnectionId } from './startup-mailbox.ts'
 
-/** A mailbox that was signed in on this device and not signed out. */
+/** A mailbox that the user wanted to stay signed in to on this device. */
 export type KnownMailbox = Pick<PublicSession, 'connectionId' | 'serverId' | 'username'>
 
 const KEY = 'tavro:known-mailboxes'
