@@ -72,16 +72,20 @@ function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): 
 }
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
-  const { folder } = core.state
+  const { folder, mailboxes } = core.state
+  const open = mailboxes.find(({ id }) => id === folder)
   const result = await core.source.manageMailbox?.(action)
   // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
-  if (action.kind === 'update' && action.id === folder) showFolder(core, action)
+  if (action.kind === 'update' && action.id === open?.id)
+    showFolder(core, { ...open, name: action.name.trim(), parentId: action.parentId })
   return result
 }
 
-/** Keeps the renamed folder open. At IMAP providers, it now has a different id. */
-function showFolder(core: StoreCore, { name, parentId }: Pick<MailFolder, 'name' | 'parentId'>): void {
-  const renamed = core.state.mailboxes.find((folder) => folder.name === name.trim() && folder.parentId === parentId)
+/** Keeps a renamed folder open. At IMAP providers, it now has a different id. */
+function showFolder(core: StoreCore, { name, parentId, originKey }: MailFolder): void {
+  const renamed = core.state.mailboxes.find(
+    (folder) => folder.name === name && folder.parentId === parentId && folder.originKey === originKey,
+  )
   if (renamed) core.set({ folder: renamed.id })
 }

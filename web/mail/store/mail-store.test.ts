@@ -637,10 +637,10 @@ test('a folder stays open when it is renamed, even if that changes its id, as at
   const server = new TestServer(1)
   const { mail } = await openMailbox(server)
   mail().changeFolder('archive')
+  const [folder] = server.folders.filter(({ id }) => id === 'archive')
   server.beforeResponse.mailboxes = () => {
-    server.folders = server.folders.map((folder) =>
-      folder.id === 'archive' ? { ...folder, id: 'b', name: 'B' } : folder,
-    )
+    const other = { ...folder!, id: 'a', name: 'B', originKey: 'another account' }
+    server.folders = [other, { ...folder!, id: 'b', name: 'B' }]
   }
   const expected = { expectedName: 'archive', expectedParentId: null }
   await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
