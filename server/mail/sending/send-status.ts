@@ -12,6 +12,8 @@ export const NOT_FILED = 'Submitted, but the server has not moved this copy out 
 /** The error of servers that hold messages for a shorter time than they report. */
 const REJECTED_TIME_TYPE = 'forbiddenMailFrom'
 export const SERVER_BUSY = 'The mail server is not accepting messages at the moment. Nothing was sent. Try again later.'
+/** Errors whose description is meant for the user. The second one is what Cyrus returns if Postfix rejects a message. */
+const REASON_TYPES = ['forbiddenToSend', 'smtpProtocolError']
 const CUSTOM_SERVER_ADVICE =
   'Try again later. If the problem persists, sign in to this mailbox again and check the name of its outgoing server.'
 /** After this time, an attempt to send has certainly ended. */
@@ -104,9 +106,11 @@ export function submissionRejected(
       'INVALID_SEND_TIME',
       'The mail server rejected this delivery time. Choose an earlier one. Many servers only hold mail for seven days.',
     )
+  if (error.type === 'tooLarge') return sendRejected(tooLargeMessage(error))
   // Only the bridge adds `smtpReply`, which is the response of the provider.
-  if (typeof error.smtpReply === 'string' && error.smtpReply)
-    return sendRejected(`The server rejected this message before sending: ${error.smtpReply.replace(/\.$/, '')}.`)
+  const reason = error.smtpReply || (REASON_TYPES.includes(String(error.type)) && error.description)
+  if (typeof reason === 'string' && reason)
+    return sendRejected(`The server rejected this message before sending: ${reason.replace(/\.$/, '')}.`)
   const statusRecipients = refusedRecipients(error)
   const refused = statusRecipients.length
     ? statusRecipients
@@ -115,6 +119,13 @@ export function submissionRejected(
   return sendRejected(
     `The server rejected this message before sending${cause}. Check the sender, recipients and account permissions, then retry.`,
   )
+}
+
+/** Files take up a third more space in a message. */
+function tooLargeMessage({ maxSize }: JsonObject): string {
+  const megabytes = Math.floor((Number(maxSize) * 0.73) / 1_048_576)
+  const limit = megabytes > 0 ? `, which only sends files of up to ${megabytes} MB in total` : ''
+  return `This message is too large for the mail server${limit}. Remove some files, or send them in several messages.`
 }
 
 /** Some servers only mention the invalid addresses in the description of the error. */

@@ -202,6 +202,12 @@ describe('sending', () => {
       ': 550 Limit exceeded.',
     ],
     ['mentions an unreachable server', { type: 'forbiddenToSend', description: NOT_REACHED }, 'Nothing was sent.'],
+    [
+      'contains a reason for the user',
+      { type: 'smtpProtocolError', description: '5.7.1 Rejected as spam.' },
+      ': 5.7.1 Rejected as spam.',
+    ],
+    ['contains the largest size', { type: 'tooLarge', maxSize: 10_240_000 }, 'files of up to 7 MB in total'],
     ['comes from the mail server itself', { type: 'serverFail' }, 'not accepting messages at the moment'],
   ])('fails with an error that %s', async (_, error, explanation) => {
     const draft = await saveDraft()
