@@ -12,7 +12,7 @@ export const NOT_FILED = 'Submitted, but the server has not moved this copy out 
 /** The error of servers that hold messages for a shorter time than they report. */
 const REJECTED_TIME_TYPE = 'forbiddenMailFrom'
 export const SERVER_BUSY = 'The mail server is not accepting messages at the moment. Nothing was sent. Try again later.'
-/** Errors whose description is meant for the user. The second one is what Cyrus returns if Postfix rejects a message. */
+/** Errors whose description is meant for the user. Cyrus 3.6 returns the second one if Postfix rejects a message. */
 const REASON_TYPES = ['forbiddenToSend', 'smtpProtocolError']
 const CUSTOM_SERVER_ADVICE =
   'Try again later. If the problem persists, sign in to this mailbox again and check the name of its outgoing server.'
