@@ -31,8 +31,10 @@ export type ReadCall = (method: string, args?: JsonObject) => Promise<JsonObject
  *     const emails = call('Email/get', { ids: resultReference(query, '/ids') })
  */
 export function readCall(connection: JmapConnection, accountId: string, rules: ReadRules): ReadCall {
-  const parse = (outcome: MethodOutcome) => argumentsOf(outcome, rules)
+  const { id, kind } = connection.server
   return (method, args = {}) => {
+    const logMessage = `Server "${id}" cannot answer ${method}. Its own log has the reason.`
+    const parse = (outcome: MethodOutcome) => argumentsOf(outcome, rules, kind === 'imap' ? undefined : logMessage)
     const using = Object.hasOwn(rules.methods, method) ? rules.methods[method] : undefined
     if (!using) return Promise.reject(new Failure(...rules.readOnly))
     const isExtended = connection.isStalwart && TEXT_SEARCHES.includes(method)
@@ -41,8 +43,11 @@ export function readCall(connection: JmapConnection, accountId: string, rules: R
   }
 }
 
-function argumentsOf(outcome: MethodOutcome, { errors, failed }: ReadRules): JsonObject {
+/** `logMessage` is for the operator, if the server itself fails. */
+function argumentsOf(outcome: MethodOutcome, { errors, failed }: ReadRules, logMessage?: string): JsonObject {
   if (outcome.kind === 'response') return outcome.args
   const knownError = outcome.kind === 'error' && Object.hasOwn(errors, outcome.type) ? errors[outcome.type] : undefined
-  throw new Failure(...(knownError ?? failed))
+  const failure = new Failure(...(knownError ?? failed))
+  if (outcome.kind === 'error' && outcome.type === 'serverFail') failure.logMessage = logMessage
+  throw failure
 }

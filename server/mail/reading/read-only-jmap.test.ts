@@ -70,6 +70,11 @@ test.each<[string, [string, JsonObject, string][], string]>([
   await expect(withResponses({ 'Email/changes': response }).mail.call('Email/changes')).rejects.toMatchObject({ code })
 })
 
+test('tells the operator what the mail server cannot do, such as a search without an index', async () => {
+  const { mail } = withResponses({ 'Email/query': [['error', { type: 'serverFail' }, 'tavro']] })
+  await expect(mail.messages()).rejects.toMatchObject({ logMessage: expect.stringContaining('Email/query') })
+})
+
 test('ignores messages beyond the requested number', async () => {
   const ids = Array.from({ length: 500 }, (_, index) => `m${index}`)
   const { mail, calledMethods } = withResponses({ 'Email/query': { ids, queryState: '1' }, 'Email/get': { list: [] } })
