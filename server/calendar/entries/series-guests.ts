@@ -76,6 +76,7 @@ export function guestsWithReplies({ participants }: JsonObject, exception: Overr
 
 /** Adds all guests of the series to an exception. Those who haven't replied to it separately have no reply there. */
 export function withAllGuests(exception: OverridePatch, series: JsonObject): OverridePatch {
+  if (exception.excluded === true) return exception
   const included = indexByAddress(guestsOf(exception))
   const others = guestsOf(series)
     .filter(([, guest]) => !included.has(participantAddress(guest)))

@@ -262,6 +262,21 @@ test('a reply to the series also counts for an occurrence in another room', asyn
   newRecipients()
 })
 
+test('a late reply to an occurrence at its old time does not invite everyone to that, too', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await host.change({ start: '2032-05-03T12:00:00', end: '2032-05-03T13:00:00' })
+  const participants = { b: { calendarAddress: `mailto:${ben.login}`, participationStatus: 'declined' } }
+  await changeElsewhere({ recurrenceOverrides: { '2032-05-10T10:00:00': { participants, sequence: 1 } } })
+  const starts = async (person: Person) => (await person.occurrences()).map(({ start }) => start)
+  const agreed = ['2032-05-03T12:00:00', '2032-05-10T12:00:00']
+  expect(await starts(host)).toEqual(agreed)
+  await host.change({ title: 'Concert' })
+  expect(await starts(ben)).toEqual(agreed)
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('guests always see what the organizer sees, and get mail only when that changes', async () => {
   const step = async (receivers: Person[], guests: Person[], starts: string[]) => {
     expect(newRecipients()).toEqual(receivers.map(({ login }) => login).sort())

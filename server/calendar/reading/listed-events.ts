@@ -6,7 +6,7 @@ import { isSeries } from '../entries/calendar-records.ts'
 import { changeZone, formatLocalTime, isLocalTime, localTime, toZonedTime } from '../local-time.ts'
 import { dateListedAt } from '../recurrence/listed-dates.ts'
 import { inZoneOf } from '../recurrence/series-exceptions.ts'
-import { isAddedDate, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
+import { isAddedDate, isLateReply, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { taskOccurrence, unverifiedOccurrence } from '../recurrence/task-occurrences.ts'
 import { isAllDayEvent } from './event-changes.ts'
@@ -334,8 +334,12 @@ const COMPARED_MEMBERS = [
   'isDraft',
 ]
 
-/** Whether a row is an occurrence without the changes of its exception. Stalwart lists both. */
+/**
+ * Whether a row is an occurrence without the changes of its exception. Stalwart lists both. Of a late reply and its
+ * occurrence, the occurrence is kept, if there still is one.
+ */
 function isReplaced(row: JsonObject, series: JsonObject, patch: OverridePatch, properties: readonly string[]): boolean {
+  if (isLateReply(patch, series)) return sequenceOf(row) !== sequenceOf(series)
   if (sequenceOf(patch) !== sequenceOf(series)) return sequenceOf(row) === sequenceOf(series)
   // This row is the exception, even if both times are in UTC and it wasn't moved.
   if (row.start === patch.start && row.start !== row.recurrenceId) return false

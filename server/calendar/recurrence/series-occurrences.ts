@@ -67,6 +67,14 @@ export function isReply(patch: OverridePatch): boolean {
   return isObject(patch.participants) && !patch.start && !isComplete(patch)
 }
 
+/**
+ * Whether an exception on Stalwart only exists because a guest has replied to an earlier version of the series. Then
+ * the organizer may have moved or deleted the occurrence since, and Stalwart lists the reply as if it still took place.
+ */
+export function isLateReply(patch: OverridePatch, series: JsonObject): boolean {
+  return isReply(patch) && patch.sequence !== series.sequence
+}
+
 /** Adds the other guests to an exception that only contains the reply of one guest. */
 export function withRepliesOfOthers(series: JsonObject, patch: OverridePatch): OverridePatch {
   if (isComplete(patch) || !isObject(patch.participants) || !isObject(series.participants)) return patch

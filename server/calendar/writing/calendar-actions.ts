@@ -30,6 +30,7 @@ import { calendarContentFingerprint, differences } from '../reading/event-change
 import { isGroupMember } from '../reading/group-meetings.ts'
 import { moveExceptions } from '../recurrence/move-exceptions.ts'
 import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
+import { isLateReply } from '../recurrence/series-occurrences.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
 import { withMainLocation } from './main-location.ts'
 import {
@@ -362,7 +363,8 @@ export class CalendarActions {
   /**
    * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only
    * for the listed occurrence, and loses it with the next change to the series. The exceptions also get their ranges,
-   * which only the file form has.
+   * which only the file form has. Late replies to occurrences that the organizer has moved or deleted exclude them, so
+   * that the next change doesn't invite everyone to them again.
    */
   async inSingleZone(series: JsonObject, state: string, changedError = eventChanged): Promise<JsonObject> {
     if (!this.calendars.isStalwart || !series.timeZone) return series
@@ -376,9 +378,12 @@ export class CalendarActions {
     const forms = awaitLater(this.#readFileForm(id))
     this.#prefetchedForms.set(id, forms)
     const converted = { ...overrides }
+    for (const [date, patch] of Object.entries(overrides))
+      if (isLateReply(patch, series)) converted[date] = { excluded: true }
     for (const span of spansOf(changedDays)) {
       for await (const occurrence of this.occurrencesBetween(series, span, zone, state, changedError)) {
         const patch = overrideAt(series, occurrence.recurrenceId)
+        if (patch && isLateReply(patch, series)) converted[String(occurrence.recurrenceId)] = patch
         if (!patch || !hasOwnZone(occurrence, patch, zone)) continue
         const { start, due } = inZoneOf(series, occurrence)
         converted[String(occurrence.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
