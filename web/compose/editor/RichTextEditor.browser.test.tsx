@@ -591,6 +591,16 @@ test('typing continues below an image after a click beside it', async () => {
   expect(written()).toBe(`<p>See</p>${image}<p>sea</p>`)
 })
 
+test('the first letter is not repeated after a tap on the image in the last item of a list', async () => {
+  const html = '<ul><li><p>See</p><img src="cid:a@tavro.invalid" alt="a"></li></ul>'
+  const { getByRole, written } = await open(html, await visibleImages('a'))
+  await getByRole('img', { name: 'a' }).click()
+  for (const text of ['s', 'se'])
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await cdp().send('Input.insertText', { text: 'sea' })
+  expect(written()).toContain('<p>sea</p></li>')
+})
+
 test('an accent is not repeated below an image that was inserted into an empty quote', async () => {
   const { text, handle, written } = await open('<blockquote><p></p></blockquote>', { images: [picture('a')] })
   handle.focus()
@@ -654,7 +664,9 @@ test('phones keep the size of text that joins a line above an image', async () =
   })
   await text.click()
   const [above, below] = ['abc', 'def'].map((line) => text.getByText(line).element().firstChild!)
+  const selected = new Promise((resolve) => document.addEventListener('selectionchange', resolve, { once: true }))
   getSelection()!.setBaseAndExtent(above!, 2, below!, 2)
+  await selected
   await deleteOnPhone()
   expect(written()).toBe('<p>abf</p>')
   expect(text.element().querySelector('[style*=size]')).toBeNull()

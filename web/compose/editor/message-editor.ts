@@ -13,6 +13,7 @@ import { extractImages } from './embedded-images.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { isCopiedHere } from './is-copied-here.ts'
+import { keepComposedCaret } from './keep-composed-caret.ts'
 import {
   continueBelow,
   deleteBackward,
@@ -52,6 +53,7 @@ export class MessageEditor {
   #images: readonly ComposerAttachment[]
   #imageKeys: string
   #writer: ContentWriter
+  readonly #composedCaret: MutationObserver
   /** The HTML that the parent component has. */
   #parentHtml: string
   #content: Content
@@ -67,6 +69,7 @@ export class MessageEditor {
     this.#images = images
     this.#imageKeys = keysOf(images)
     this.#writer = new ContentWriter(images)
+    this.#composedCaret = keepComposedCaret(this.element, () => this.framework.view)
     this.framework = new Editor({
       element: this.element,
       extensions: editorExtensions(this.previews),
@@ -120,6 +123,7 @@ export class MessageEditor {
 
   destroy(): void {
     this.previews.retry = () => {}
+    this.#composedCaret.disconnect()
     this.framework.destroy()
     this.previews.clear()
   }

@@ -1,0 +1,19 @@
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * Puts the caret behind the first letter of a line that is composed, as on phones. Near images, Chromium leaves it
+ * elsewhere or nowhere, and ProseMirror would then interrupt the composition, so that the letter is repeated. Call this
+ * before the editor is created, because observers are notified in the order in which they were created.
+ */
+export function keepComposedCaret(element: HTMLElement, getView: () => EditorView): MutationObserver {
+  const observer = new MutationObserver((records) => {
+    const view = getView()
+    if (!view.composing || view.state.selection.$from.parent.childCount > 0) return
+    const letter = records.flatMap(({ addedNodes }) => [...addedNodes]).findLast((node) => node instanceof Text)
+    const selection = getSelection()!
+    if (letter?.parentNode && !letter.parentNode.contains(selection.focusNode))
+      selection.collapse(letter, letter.length)
+  })
+  observer.observe(element, { subtree: true, childList: true })
+  return observer
+}
