@@ -275,7 +275,7 @@ export async function close(composer: Composer): Promise<void> {
   if (!record || isSaved(record)) {
     const id = record?.draft.id
     const { account, navigation } = composer.writing.workspace
-    navigation.set({ savedDraft: id ? { scope: composer.scope, id } : undefined })
+    navigation.set({ savedDraft: id ? { scope: composer.scope, id, openedId: composer.intent.draftId } : undefined })
     const { source } = account.state
     const ownAccount = source.mode === 'live' ? source.ownAccount : undefined
     // People would look for it in the Drafts folder of the shared mailbox, which they see.

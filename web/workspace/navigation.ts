@@ -17,8 +17,8 @@ interface NavigationState {
   sidebarCollapsed: boolean
   /** Whether the composer covers the workspace. */
   isComposing: boolean
-  /** The saved draft that the composer was closed with. */
-  savedDraft?: { scope: DraftScope; id: string }
+  /** The saved draft that the composer was closed with. Each time it was saved, it got a new id. */
+  savedDraft?: { scope: DraftScope; id: string; openedId?: string }
   /** The account that the last message was scheduled in. The "Scheduled" view opens with it. */
   lastScheduledAccount?: DraftScope
 }

@@ -126,9 +126,19 @@ function afterWriting(core: StoreCore, draft: MailMessage): string | null {
   return rows.find(({ threadId }) => threadId === draft.threadId)?.id ?? null
 }
 
-function savedDraftId({ source, workspace }: StoreCore): string | undefined {
+/**
+ * Replaces the open draft by its new version, before the list contains that. The old one no longer exists, so people
+ * could neither continue nor delete it.
+ */
+export function selectSavedDraft(core: StoreCore): void {
+  const isReplaced = isDraftFolder(core.state) && savedDraftId(core, 'openedId') === core.state.selected
+  if (isReplaced) core.set({ selected: savedDraftId(core) })
+}
+
+function savedDraftId({ source, workspace }: StoreCore, version: 'id' | 'openedId' = 'id'): string | undefined {
   const { savedDraft } = workspace.navigation.state
-  if (!savedDraft || source.mode !== 'live') return undefined
-  if (source.unified) return unifiedId(savedDraft.scope, savedDraft.id)
-  return savedDraft.scope === source.draftScope ? savedDraft.id : undefined
+  const id = savedDraft?.[version]
+  if (!id || source.mode !== 'live') return undefined
+  if (source.unified) return unifiedId(savedDraft.scope, id)
+  return savedDraft.scope === source.draftScope ? id : undefined
 }

@@ -1024,7 +1024,10 @@ test('after writing, the draft stays open, or else the next one or its conversat
     await flushPromises()
     workspace.navigation.set({ isComposing: true })
     if (savedId !== id) server.remove(id)
-    workspace.navigation.set({ isComposing: false, savedDraft: savedId ? { scope, id: savedId } : undefined })
+    const savedDraft = savedId ? { scope, id: savedId, openedId: id } : undefined
+    workspace.navigation.set({ isComposing: false, savedDraft })
+    // The list is not loaded yet. With the old id, people could neither continue nor delete the draft.
+    if (mail().folder === 'drafts' && savedId) expect(mail().selected).toBe(savedId)
     await flushPromises()
     return mail().selected
   }

@@ -5,6 +5,7 @@ import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.
 import type { QuickReply, ReplyMode } from '../../workspace/workspace-commands.ts'
 import { clearQuickReplyDraft, latestQuickReplyDraft } from '../quick-replies.ts'
 import type { StoreCore } from './core.ts'
+import { selectSavedDraft } from './load-mail.ts'
 import { ownerSource } from './rights.ts'
 
 const LISTING_DELAY_MS = 1000
@@ -19,7 +20,9 @@ export function refreshAfterWriting(core: StoreCore): void {
       const isClosed = wasComposing && !composing
       wasComposing = composing
       if (!isClosed) return
-      if (core.state.opened?.isDraft) core.workspace.account.reload()
+      const isDraft = core.state.opened?.isDraft
+      selectSavedDraft(core)
+      if (isDraft) core.workspace.account.reload()
       else core.checkMail()
       // Some servers list a draft slightly after it was saved.
       return core.page.clock.after(LISTING_DELAY_MS, () => core.checkMail())
