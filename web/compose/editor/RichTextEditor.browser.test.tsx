@@ -99,6 +99,13 @@ test('the plain text of a table has the cells beside a merged one in their colum
   expect(onChange.mock.lastCall![1]).toBe('10:00\tWorkshop\tLaw\n11:00\t\tMoney\n\nBye!')
 })
 
+test('the plain text of a signature keeps the lines beside the logo', async () => {
+  const { text, onChange } = await open('<table><tr><td>Logo</td><td>Ann Lee<br>Oak Lane 2</td></tr></table><p>Bye</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}!')
+  expect(onChange.mock.lastCall![1]).toBe('Logo\nAnn Lee\nOak Lane 2\n\nBye!')
+})
+
 test('lists and tables are copied without extra lines for programs that only accept plain text', async () => {
   const table = '<table><tr><td>Oar</td><td>12</td></tr><tr><td>Boat</td><td>900</td></tr></table>'
   const { text } = await open(`<p>Hello</p><ul><li>one</li><li>two</li></ul>${table}<p>Bye</p>`)

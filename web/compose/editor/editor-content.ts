@@ -193,6 +193,9 @@ function tableText(table: DocumentNode): string {
   const rows = cellsByColumn(
     table.children.map((row) => row.children),
     ({ attrs }) => ({ columns: attrs.colspan, rows: attrs.rowspan }),
-  )
-  return rows.map((cells) => cells.map((cell) => cell && textOf(cell).replace(/\n+/g, ' ')).join('\t')).join('\n')
+  ).map((cells) => cells.map((cell) => (cell ? textOf(cell).replace(/\n+/g, '\n') : '')))
+  const [first = [], ...others] = rows
+  // Such as a signature with the logo beside the address.
+  if (!others.length && first.some((text) => text.includes('\n'))) return first.join('\n')
+  return rows.map((texts) => texts.join('\t').replaceAll('\n', ' ')).join('\n')
 }
