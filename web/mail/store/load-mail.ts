@@ -127,12 +127,14 @@ function afterWriting(core: StoreCore, draft: MailMessage): string | null {
 }
 
 /**
- * Replaces the open draft by its new version, before the list contains that. The old one no longer exists, so people
- * could neither continue nor delete it.
+ * Closes the old version of a draft that was just saved, before the list is loaded. It no longer exists, so people could
+ * neither continue nor delete it.
  */
-export function selectSavedDraft(core: StoreCore): void {
-  const isReplaced = isDraftFolder(core.state) && savedDraftId(core, 'openedId') === core.state.selected
-  if (isReplaced) core.set({ selected: savedDraftId(core) })
+export function closeReplacedDraft(core: StoreCore): void {
+  const { opened, selected: openId, mailOpen } = core.state
+  if (!opened || savedDraftId(core, 'openedId') !== openId) return
+  const selected = afterWriting(core, opened)
+  core.set({ selected, mailOpen: mailOpen && selected !== null })
 }
 
 function savedDraftId({ source, workspace }: StoreCore, version: 'id' | 'openedId' = 'id'): string | undefined {

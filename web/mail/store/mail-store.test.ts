@@ -1026,9 +1026,10 @@ test('after writing, the draft stays open, or else the next one or its conversat
     if (savedId !== id) server.remove(id)
     const savedDraft = savedId ? { scope, id: savedId, openedId: id } : undefined
     workspace.navigation.set({ isComposing: false, savedDraft })
-    // The list is not loaded yet. With the old id, people could neither continue nor delete the draft.
-    if (mail().folder === 'drafts' && savedId) expect(mail().selected).toBe(savedId)
+    const { selected } = mail()
     await flushPromises()
+    // The old version must not stay open until the list has loaded.
+    if (savedDraft) expect(selected).toBe(mail().selected)
     return mail().selected
   }
   const reply = { ...server.messages[0]!, ...draft, id: 'reply' }

@@ -5,7 +5,7 @@ import { readSampleTexts, writeSampleTexts } from '../../workspace/sample-texts.
 import type { QuickReply, ReplyMode } from '../../workspace/workspace-commands.ts'
 import { clearQuickReplyDraft, latestQuickReplyDraft } from '../quick-replies.ts'
 import type { StoreCore } from './core.ts'
-import { selectSavedDraft } from './load-mail.ts'
+import { closeReplacedDraft } from './load-mail.ts'
 import { ownerSource } from './rights.ts'
 
 const LISTING_DELAY_MS = 1000
@@ -21,7 +21,7 @@ export function refreshAfterWriting(core: StoreCore): void {
       wasComposing = composing
       if (!isClosed) return
       const isDraft = core.state.opened?.isDraft
-      selectSavedDraft(core)
+      closeReplacedDraft(core)
       if (isDraft) core.workspace.account.reload()
       else core.checkMail()
       // Some servers list a draft slightly after it was saved.
