@@ -798,6 +798,16 @@ test('links accept only complete and harmless addresses', async () => {
   expect(written()).not.toContain('<a')
 })
 
+test('a link that is added while an image is selected appears below it', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="a">'
+  const { getByRole, button, getByLabelText, written } = await open(image, await visibleImages('a'))
+  await getByRole('img', { name: 'a' }).click()
+  await button('Edit link').click()
+  await getByLabelText('Link address').fill('https://tavro.test/')
+  await button('Apply link').click()
+  expect(written()).toBe(`${image}<p><a href="https://tavro.test/">https://tavro.test/</a></p>`)
+})
+
 test('typing continues after a word that was made a link', async () => {
   const { text, button, getByLabelText, written } = await open('<p>shop</p>')
   await text.click()

@@ -227,6 +227,7 @@ export class MessageEditor {
   applyLink(address: string): boolean {
     const href = address.trim()
     if (!isAllowedComposerLink(href)) return false
+    leaveImage(this.framework.view)
     const chain = this.framework.chain().focus()
     if (this.framework.state.selection.empty && !this.framework.isActive('link'))
       chain.insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs: { href } }] }).run()
