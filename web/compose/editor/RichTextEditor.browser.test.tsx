@@ -587,6 +587,16 @@ test('accents, phone keyboards, the clipboard and Shift+Enter do not replace an 
   expect(written()).toBe(`<p>Hello</p>${a}<p>Bad</p><p>Küche</p>${b}`)
 })
 
+test('what people type is not lost when Firefox puts the caret into an image, as with Ctrl+Home', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, written } = await open(`${image}<p>x</p>`, { images: [picture('a')] })
+  await text.click()
+  getSelection()!.collapse(text.element().querySelector('figure'), 0)
+  await expect.poll(() => text.element().querySelector('.selected')).not.toBeNull()
+  await userEvent.keyboard('See')
+  expect(written()).toBe(`${image}<p>See</p><p>x</p>`)
+})
+
 test('typing continues below an image after a click beside it', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="a">'
   const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))

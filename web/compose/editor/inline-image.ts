@@ -1,6 +1,6 @@
 import { Node } from '@tiptap/core'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import type { NodeView } from '@tiptap/pm/view'
+import type { NodeView, ViewMutationRecord } from '@tiptap/pm/view'
 import { imageCid, imageWidth } from '../composer-html.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 
@@ -69,8 +69,8 @@ class InlineImageView implements NodeView {
     return event.target === this.#retry
   }
 
-  ignoreMutation(): boolean {
-    return true
+  ignoreMutation({ type }: ViewMutationRecord): boolean {
+    return type !== 'selection'
   }
 
   destroy(): void {
