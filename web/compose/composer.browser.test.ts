@@ -307,6 +307,20 @@ test('such a copy keeps its images, which the other draft no longer provides', a
   expect(saves.at(-1)?.attachments).toMatchObject([{ uploadId: 'u' }, { uploadId: 'u', cid: 'wall' }])
 })
 
+test('such a copy has the files of the other draft, and names those that were removed from it', async () => {
+  const file = { blobId: 'b', partId: '2', type: 'text/plain', size: 3 }
+  const plan = { ...file, name: 'plan.txt', sourceId: 'new' }
+  const loadCurrentDraft = async () => ({ id: 'new', attachments: [plan] }) as unknown as SavedDraft
+  const { composer, saves, failures } = await openComposer({}, { loadCurrentDraft })
+  failures.push(refused(409, 'DRAFT_CHANGED'))
+  composer.edit({ attachments: ['plan.txt', 'bill.txt'].map((name) => ({ ...file, name, sourceId: 'old' })) })
+  await pass(1200)
+  saveAsCopy(composer)
+  await pass(200)
+  expect(saves.at(-1)?.attachments).toEqual([plan])
+  expect(composer.state.files.error).toMatch(/again: bill.txt$/)
+})
+
 test('a text that was too long is saved after it was changed', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(400, 'INVALID_DRAFT'))

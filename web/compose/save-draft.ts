@@ -1,4 +1,4 @@
-import type { DraftUpload, SavedDraft } from '../../shared/mail/drafts.ts'
+import type { DraftRecord, DraftUpload, SavedDraft } from '../../shared/mail/drafts.ts'
 import { isEmailAddress, typedAddresses } from '../../shared/mail/mail-address.ts'
 import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
@@ -14,7 +14,7 @@ import {
   withoutDeleted,
 } from './composer-draft.ts'
 import { senderOf, sendingAddress } from './composer-sender.ts'
-import { isTextChanging } from './file-work.ts'
+import { isTextChanging, setFiles } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
@@ -227,19 +227,15 @@ function showSaveError(composer: Composer, error: unknown): void {
 
 /** Saves the text as a new draft, after this one was changed elsewhere. */
 export async function saveAsCopy(composer: Composer): Promise<void> {
-  const { canCopy, busy, sending, files } = composer.state
-  const { draftId } = composer.state.record?.draft ?? {}
-  if (!draftId || !canCopy || busy || sending || files.work || composer.state.record?.pendingFileNames.length) return
+  const { canCopy, busy, sending } = composer.state
+  const { draft: original, pendingFileNames } = composer.state.record ?? {}
+  if (!original || !canCopy || busy || sending || composer.state.files.work || pendingFileNames?.length) return
   composer.set({ busy: true, status: 'Saving to Drafts…' })
-  // The saved files were in the revision that was replaced. The new one usually has them, too.
-  const other = await composer.whileOpen(
-    Promise.resolve(composer.source?.loadCurrentDraft?.(draftId)).catch(() => undefined),
-  )
+  const loadOther = async () => composer.source?.loadCurrentDraft?.(original.draftId)
+  const other = await composer.whileOpen(loadOther().catch(() => undefined))
   const record = composer.state.record!
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
-  const { saved } = mergeSavedAttachments(text.attachments, other?.attachments ?? [], [])
-  // The other draft may have an earlier version of a file that was attached here.
-  const attachments = text.attachments.map((file, index) => (file.uploadId ? file : saved[index]!))
+  const attachments = other ? copyFiles(composer, text.attachments, other) : text.attachments
   const draft = { ...text, attachments, draftId: crypto.randomUUID() }
   // The body is mounted again for another draft.
   composer.caret = composer.currentCaret
@@ -256,6 +252,23 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
     },
   )
   await save(composer)
+}
+
+/**
+ * The saved files were in the revision that was replaced, so those of the new one are used. Files that were removed from
+ * it are uploaded again or, if this page doesn't have them, omitted: they would prevent saving the text.
+ */
+function copyFiles(composer: Composer, files: ComposerAttachment[], other: DraftRecord): ComposerAttachment[] {
+  const { saved } = mergeSavedAttachments(files, other.attachments, [])
+  // The other draft may have an earlier version of a file that was just attached.
+  const copies = files.map((file, index) => (file.uploadId ? file : saved[index]!))
+  const isAvailable = (file: ComposerAttachment) =>
+    file.sourceId === other.id ||
+    Boolean(file.uploadId || file.firstUploadId || composer.localImages.has(composerImageKey(file) ?? ''))
+  const missingNames = withoutDeleted(copies.filter((file) => !isAvailable(file))).map(({ name }) => name)
+  if (missingNames.length > 0)
+    setFiles(composer, { error: `These files are no longer available. Choose them again: ${missingNames.join(', ')}` })
+  return copies.filter(isAvailable)
 }
 
 /** Closes the composer when everything is saved. */
