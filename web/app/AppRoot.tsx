@@ -5,10 +5,10 @@ import { WorkspaceShell } from '../shell/WorkspaceShell.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { ConnectionDialog } from './ConnectionDialog.tsx'
-import { isExpired } from './connection-state.ts'
+import { isExpired, withSuspended } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { IdleWarningDialog } from './IdleWarningDialog.tsx'
-import { currentSource, suspendedSource, workspaceKey } from './live-sources.ts'
+import { currentSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { showNotice } from './notifications/show-notice.ts'
 import { UpdateNotice } from './UpdateNotice.tsx'
@@ -41,7 +41,8 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
     )
   }
   const visibleSource = currentSource(state) ?? sample
-  const source = visibleSource ?? suspendedSource(state)
+  const workspaceState = withSuspended(state)
+  const source = visibleSource ?? currentSource(workspaceState)
   return (
     <ConnectionNotifications connections={connections}>
       {!visibleSource && <div className="signin-ground" aria-hidden="true" />}
@@ -49,7 +50,7 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
       {source && (
         <Activity mode={visibleSource ? 'visible' : 'hidden'}>
           <WorkspaceShell
-            key={source.mode === 'live' ? workspaceKey(state, source) : 'sample'}
+            key={source.mode === 'live' ? workspaceKey(workspaceState, source) : 'sample'}
             source={source}
             onAccount={() => connections.openDialog()}
             onAllInboxes={

@@ -33,6 +33,13 @@ test('asks to sign in again when the visible mailbox expires, and keeps expired 
   expect(isExpired(refreshed, mira)).toBe(true)
 })
 
+test('asks to sign in again to all inboxes only once none of them is left', () => {
+  const afterOwn = withHealthNotice({ ...initial, allInboxes: true }, expiryNotice(mira))
+  expect(afterOwn.active).toBe(mira)
+  const afterBoth = withHealthNotice(afterOwn, expiryNotice(jonas))
+  expect(afterBoth).toMatchObject({ active: null, dialogOpen: true, form: { username: 'mira' }, allInboxes: true })
+})
+
 test('keeps the mailbox and account with unsaved work until the next sign-in or sign-out', () => {
   const inShared = { ...initial, accountId: 'shared' }
   const expired = withHealthNotice(inShared, expiryNotice(mira), true)

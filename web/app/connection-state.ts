@@ -128,6 +128,12 @@ export function showsAllInboxes(state: ConnectionState): boolean {
   return state.allInboxes && connectionList(state).flatMap(({ accounts }) => accounts).length > 1
 }
 
+/** The state with the suspended mailbox as the active one, if there is one. */
+export function withSuspended(state: ConnectionState): ConnectionState {
+  const { active, suspended } = state
+  return active || !suspended ? state : { ...state, active: suspended.session, accountId: suspended.accountId }
+}
+
 /** Whether the mailbox of a clicked notification is currently shown. */
 export function isNoticeMailboxOpen(state: ConnectionState, { session, target }: PendingNotice): boolean {
   const { active, accountId } = state
@@ -187,17 +193,18 @@ export function withListedSessions(
 
 /**
  * Returns the state after a change of a connection's health. If the active session has expired, the user is asked to
- * sign in again. While all inboxes are shown together, the other mailboxes stay available.
+ * sign in again. While all inboxes are shown together, the other mailboxes stay available, so all must have expired.
  */
 export function withHealthNotice(state: ConnectionState, notice: HealthNotice, isMailboxBusy = false): ConnectionState {
   const { active } = state
   const health = updateHealth(state.health, state.sessions, notice)
-  if (notice.status || !active || !isForSession(notice, active) || showsAllInboxes(state))
-    return health === state.health ? state : { ...state, health }
+  const newState = health === state.health ? state : { ...state, health }
+  if (notice.status || !active) return newState
+  const shown = showsAllInboxes(state) ? connectionList(state) : [active]
+  if (!shown.every((session) => isForSession(notice, session) || isExpired(newState, session))) return newState
   const { serverId, username } = active
   return {
-    ...state,
-    health,
+    ...newState,
     active: null,
     accountId: '',
     suspended: isMailboxBusy ? { session: active, accountId: state.accountId } : null,

@@ -547,7 +547,7 @@ export class Connections extends Store<ConnectionState> {
       )
     }
     if (!canJoin()) return
-    // The workspace is recreated with the new sessions.
+    // All mail is loaded again with the new sessions.
     await waitForUnsavedWork()
     if (canJoin()) await this.#refreshConnections().catch(() => {})
   }

@@ -1,7 +1,13 @@
 import { beforeAll, expect, test } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import { startupOptions } from './connection-labels.ts'
-import { initialState, withHealthNotice, withListedSessions, withOpenedSession } from './connection-state.ts'
+import {
+  initialState,
+  withHealthNotice,
+  withListedSessions,
+  withOpenedSession,
+  withSuspended,
+} from './connection-state.ts'
 import { currentSource, loadAllInboxes, workspaceKey } from './live-sources.ts'
 
 beforeAll(loadAllInboxes)
@@ -68,6 +74,16 @@ test('if the sign-in to one of the combined inboxes ends, its mail is closed, bu
   const newSource = currentSource(ended)!
   expect(newSource).not.toBe(source)
   expect(workspaceKey(ended, newSource)).toBe(workspaceKey(initial, source))
+})
+
+test('if the sign-in to all inboxes ends, what the user is writing is kept until the next sign-in', () => {
+  const ben = session('ben', ['ben', 'ada'])
+  const initial = { ...withOpenedSession(initialState(null, []), ben), allInboxes: true }
+  const key = workspaceKey(initial, currentSource(initial)!)
+  const expired = withHealthNotice(initial, { connectionId: 'ben' }, true)
+  expect(currentSource(expired)).toBeUndefined()
+  const renewed = withOpenedSession(expired, { ...ben, connectionVersion: 'ben-2' })
+  for (const state of [withSuspended(expired), renewed]) expect(workspaceKey(state, currentSource(state)!)).toBe(key)
 })
 
 test('tells mailboxes apart that have the same address at different mail servers', () => {

@@ -40,11 +40,6 @@ export function currentSource(state: ConnectionState): LiveSource | undefined {
   return unifiedSource(mainSource, uniquePeers, state.expiredCount)
 }
 
-/** Returns the source of the mailbox whose unsaved work is waiting for a new sign-in. */
-export function suspendedSource({ active, suspended }: ConnectionState): LiveSource | undefined {
-  return active || !suspended ? undefined : sourceOf(suspended.session, suspended.accountId)
-}
-
 /**
  * Returns the session of a shared mailbox's owner, if they are signed in as well. The combined inboxes then list the
  * mailbox only once, as the owner's.
@@ -67,7 +62,7 @@ function isListedByAnother(sessions: PublicSession[], member: PublicSession, acc
 /** The React key of the workspace. Each mailbox has its own, so that no state carries over to another one. */
 export function workspaceKey(state: ConnectionState, source: LiveSource): string {
   if (!source.unified) return source.draftScope
-  const signIns = connectionList(state).map(({ connectionId, connectionVersion }) => [connectionId, connectionVersion])
+  const signIns = connectionList(state).map(({ serverId, username }) => [serverId, username])
   // Excludes shared accounts, because they can change while the user is writing.
   return JSON.stringify([source.unified.defaultSource.draftScope, signIns])
 }
