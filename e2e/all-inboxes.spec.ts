@@ -82,7 +82,8 @@ test('continues after another tab has signed in again with a new password', asyn
   const otherTab = await context.newPage()
   await otherTab.goto(tavro.url)
   work.account('work@tavro.test').password = 'tavro'
-  await expect(otherTab.getByText('Sign in again to see the mail of work@tavro.test.')).toBeVisible()
+  await accountButton(otherTab).click()
+  await otherTab.getByRole('button', { name: 'Add mailbox' }).click()
   await signInAt(otherTab, 'Work mail', 'work@tavro.test')
   await page.bringToFront()
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))

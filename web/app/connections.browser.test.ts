@@ -100,6 +100,11 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   expect(state.connectionError).toBe('Sign in again to see the mail of jonas.')
 
   items = [mira, jonas]
+  await open()
+  items = [session('default', 'jonas')]
+  expect((await open()).state.connectionError).toBe('Sign in again to see the mail of mira.')
+
+  items = [mira, jonas]
   const connections = await open()
   expect(connections.state.dialogOpen).toBe(false)
   await connections.signOut()

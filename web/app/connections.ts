@@ -489,8 +489,9 @@ export class Connections extends Store<ConnectionState> {
     const stored = readKnownMailboxes()
     // Someone else may use this browser now.
     const known = stored.some((one) => items.some((item) => sameMailboxIdentity(item, one))) ? stored : []
+    // After all sign-ins have ended, the next one gets the connection of the first mailbox, whichever it is for.
     const isIn = (mailboxes: KnownMailbox[], one: KnownMailbox) =>
-      mailboxes.some((other) => replacesSession(other, one))
+      mailboxes.some((other) => sameMailboxIdentity(other, one))
     const missing = known.filter((one) => !isIn(this.state.sessions, one))
     // They are reported after the next start.
     if (missing.length && isMailboxBusy()) return
