@@ -251,6 +251,19 @@ test('an upload can be repeated as soon as the connection is back', async ({ pag
   await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeEnabled()
 })
 
+test('a long message with a failed upload shows why it does not close', async ({ page, composer }) => {
+  await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
+  await page.route('**/api/draft-upload?*', (call) => call.abort())
+  const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
+  await composer.getByLabel('Choose attachments').setInputFiles(file)
+  const alert = composer.getByRole('alert')
+  await expect(alert).toBeInViewport()
+  await composer.getByLabel('Subject').click()
+  await expect(alert).not.toBeInViewport()
+  await composer.getByRole('button', { name: 'Close composer' }).click()
+  await expect(alert).toBeInViewport()
+})
+
 test('pasting an image into a long message does not scroll', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()
