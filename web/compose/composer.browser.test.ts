@@ -307,18 +307,24 @@ test('such a copy keeps its images, which the other draft no longer provides', a
   expect(saves.at(-1)?.attachments).toMatchObject([{ uploadId: 'u' }, { uploadId: 'u', cid: 'wall' }])
 })
 
-test('such a copy has the files of the other draft, and names those that were removed from it', async () => {
+test.each([
+  ['was edited', ['plan.txt'], /again: bill.txt$/],
+  ['no longer exists', [], /again: plan.txt, bill.txt$/],
+])('if the other draft %s, such a copy has its files, and names those that are missing', async (_, kept, missing) => {
   const file = { blobId: 'b', partId: '2', type: 'text/plain', size: 3 }
-  const plan = { ...file, name: 'plan.txt', sourceId: 'new' }
-  const loadCurrentDraft = async () => ({ id: 'new', attachments: [plan] }) as unknown as SavedDraft
-  const { composer, saves, failures } = await openComposer({}, { loadCurrentDraft })
+  const attachments = kept.map((name) => ({ ...file, name, sourceId: 'new' }))
+  const loadDraft = async () => {
+    if (!kept.length) throw refused(409, 'DRAFT_CHANGED')
+    return { id: 'new', attachments } as unknown as SavedDraft
+  }
+  const { composer, saves, failures } = await openComposer({}, { loadDraft, loadCurrentDraft: loadDraft })
   failures.push(refused(409, 'DRAFT_CHANGED'))
   composer.edit({ attachments: ['plan.txt', 'bill.txt'].map((name) => ({ ...file, name, sourceId: 'old' })) })
   await pass(1200)
   saveAsCopy(composer)
   await pass(200)
-  expect(saves.at(-1)?.attachments).toEqual([plan])
-  expect(composer.state.files.error).toMatch(/again: bill.txt$/)
+  expect(saves.at(-1)?.attachments).toEqual(attachments)
+  expect(composer.state.files.error).toMatch(missing)
 })
 
 test('a text that was too long is saved after it was changed', async () => {

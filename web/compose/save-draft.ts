@@ -18,6 +18,8 @@ import { isTextChanging, setFiles } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
+type OtherDraft = Pick<DraftRecord, 'id' | 'attachments'>
+
 const AUTOSAVE_DELAY_MS = 1000
 /** How often a save is repeated while another tab is saving the same draft. */
 const BUSY_RETRIES = 2
@@ -231,8 +233,7 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   const { draft: original, pendingFileNames } = composer.state.record ?? {}
   if (!original || !canCopy || busy || sending || composer.state.files.work || pendingFileNames?.length) return
   composer.set({ busy: true, status: 'Saving to Drafts…' })
-  const loadOther = async () => composer.source?.loadCurrentDraft?.(original.draftId)
-  const other = await composer.whileOpen(loadOther().catch(() => undefined))
+  const other = await composer.whileOpen(loadOther(composer, original))
   const record = composer.state.record!
   const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
   const attachments = other ? copyFiles(composer, text.attachments, other) : text.attachments
@@ -254,11 +255,21 @@ export async function saveAsCopy(composer: Composer): Promise<void> {
   await save(composer)
 }
 
+/** Returns undefined if the draft can't be loaded now, and a draft without files if it no longer exists. */
+async function loadOther({ source }: Composer, { id, draftId }: ComposerDraft): Promise<OtherDraft | undefined> {
+  try {
+    // A draft that was moved to Trash is only found by its id.
+    return await source!.loadCurrentDraft!(draftId).catch(() => source!.loadDraft!(id!))
+  } catch (error) {
+    return error instanceof ApiError && error.code === 'DRAFT_CHANGED' ? { id: '', attachments: [] } : undefined
+  }
+}
+
 /**
  * The saved files were in the revision that was replaced, so those of the new one are used. Files that were removed from
  * it are uploaded again or, if this page doesn't have them, omitted: they would prevent saving the text.
  */
-function copyFiles(composer: Composer, files: ComposerAttachment[], other: DraftRecord): ComposerAttachment[] {
+function copyFiles(composer: Composer, files: ComposerAttachment[], other: OtherDraft): ComposerAttachment[] {
   const { saved } = mergeSavedAttachments(files, other.attachments, [])
   // The other draft may have an earlier version of a file that was just attached.
   const copies = files.map((file, index) => (file.uploadId ? file : saved[index]!))
