@@ -417,6 +417,17 @@ test('people can go on writing after they have inserted a signature', async ({ p
   await expect(body).toHaveValue('Hello!\n\nMira\nPS\nBelow')
 })
 
+test('a long message shows that it already contains the signature', async ({ page, composer, developmentServer }) => {
+  developmentServer.account(MIRA).identities.all()[0]!.textSignature = 'Mira'
+  await page.reload()
+  await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
+  const insert = composer.getByRole('button', { name: 'Insert signature' })
+  await insert.click()
+  await expect(composer.getByLabel('Message body')).toHaveValue(/Mira/)
+  await insert.click()
+  await expect(composer.getByText('This signature is already present in the message.')).toBeInViewport()
+})
+
 test.describe('above the keyboard of a phone', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 280, height: 350 } })
 

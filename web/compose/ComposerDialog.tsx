@@ -3,6 +3,7 @@ import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { showInView } from '../ui/show-in-view.ts'
 import { useUnsavedWork } from '../ui/use-unsaved-work.ts'
 import { ComposerAttachments } from './ComposerAttachments.tsx'
 import { ComposerBody } from './ComposerBody.tsx'
@@ -54,7 +55,12 @@ export function ComposerDialog() {
         {/* Otherwise, Orca reads out each field that is enabled again, but not the error. */}
         <div className="dialog-body scroller" inert={isSubmitting}>
           <SignatureNotice />
-          {notice && <p className="composer-notice">{notice}</p>}
+          {notice && (
+            // Below a long text, "Insert signature" would otherwise seem to do nothing if the signature is there already.
+            <p key={notice} ref={showInView} className="composer-notice">
+              {notice}
+            </p>
+          )}
           {draftId ? (
             <>
               <SenderSuggestion />
