@@ -724,6 +724,15 @@ test('typing continues below a pasted table or image', async () => {
   expect(written()).toMatch(/>Oar<\/p><img [^>]+><p[^>]*>wood<\/p><\/td>/)
 })
 
+test('typing continues below a table at the end of an inserted template', async () => {
+  const { text, handle, written } = await open('<p></p><p>Mira</p>')
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  handle.insertHtml('<p>Costs:</p><table><tr><td>Oar</td><td>12</td></tr></table>')
+  await userEvent.keyboard('below')
+  expect(written()).toMatch(/^<p>Costs:.*>12<\/td>.*<\/table><p>below<\/p><p>Mira<\/p>$/)
+})
+
 test("an image that is restored after its file was removed says that it won't be sent", async () => {
   const images = [picture('a')]
   const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="">'

@@ -175,7 +175,15 @@ export class MessageEditor {
     this.#addImages(images)
     const content = readableHtml(html, this.#images)
     if (atImagePosition) return this.#insertLoaded((chain, position) => chain.insertContentAt(position, content))
-    return this.framework.chain().focus().insertContentAt(this.#caret(), content).run()
+    const caret = this.#caret()
+    const chain = this.framework.chain().focus()
+    if (!content.endsWith('</table>')) return chain.insertContentAt(caret, content).run()
+    // Continue below the table instead of in its last cell.
+    return chain
+      .command(({ tr }) => ensureLineBelow(tr, caret))
+      .insertContentAt(caret, content)
+      .command(({ tr }) => continueBelow(tr) > 0)
+      .run()
   }
 
   captureImagePosition(): ImagePosition {
