@@ -83,7 +83,8 @@ test('a mailbox whose session has expired can be opened from all inboxes', { tag
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
   await page.getByRole('button', { name: 'All inboxes' }).click()
-  await page.context().clearCookies()
+  // Only the added mailbox has a cookie with its connection.
+  await page.context().clearCookies({ name: /tavro_dev_/ })
   await accountButton(page).click()
   await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
   await signIn(page, 'jonas@tavro.test')

@@ -33,8 +33,10 @@ test('asks to sign in again when the visible mailbox expires, and keeps expired 
   expect(isExpired(refreshed, mira)).toBe(true)
 })
 
-test('asks to sign in again to all inboxes only once none of them is left', () => {
-  const afterOwn = withHealthNotice({ ...initial, allInboxes: true }, expiryNotice(mira))
+test('asks to sign in again to all inboxes only once none of them is left, or if there is unsaved work', () => {
+  const inAllInboxes = { ...initial, allInboxes: true }
+  expect(withHealthNotice(inAllInboxes, expiryNotice(mira), true).suspended?.session).toBe(mira)
+  const afterOwn = withHealthNotice(inAllInboxes, expiryNotice(mira))
   expect(afterOwn.active).toBe(mira)
   const afterBoth = withHealthNotice(afterOwn, expiryNotice(jonas))
   expect(afterBoth).toMatchObject({ active: null, dialogOpen: true, form: { username: 'mira' }, allInboxes: true })

@@ -538,19 +538,10 @@ export class Connections extends Store<ConnectionState> {
 
   /** Replaces expired sessions by those that were signed in from another tab, while all inboxes are shown. */
   async #joinRenewedSessions(): Promise<void> {
-    const canJoin = () => {
-      const { busy, starting } = this.state
-      return (
-        !busy &&
-        !starting &&
-        showsAllInboxes(this.state) &&
-        allSessions(this.state).some((one) => isExpired(this.state, one))
-      )
-    }
-    if (!canJoin()) return
-    // All mail is loaded again with the new sessions.
-    await waitForUnsavedWork()
-    if (canJoin()) await this.#refreshConnections().catch(() => {})
+    const { busy, starting } = this.state
+    const hasExpired = allSessions(this.state).some((one) => isExpired(this.state, one))
+    if (busy || starting || !showsAllInboxes(this.state) || !hasExpired) return
+    await this.#refreshConnections().catch(() => {})
   }
 
   async #post<Route extends 'login' | 'oauth/start'>(

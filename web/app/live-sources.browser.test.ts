@@ -76,6 +76,16 @@ test('if the sign-in to one of the combined inboxes ends, its mail is closed, bu
   expect(workspaceKey(ended, newSource)).toBe(workspaceKey(initial, source))
 })
 
+test('keeps what the user is writing if another tab has signed in again to one of the combined inboxes', () => {
+  const [cy, dan, ben] = [session('cy', ['cy']), session('dan', ['dan']), session('ben', ['ben'])]
+  const initial = [cy, dan, ben].reduce((state, one) => withOpenedSession(state, one), initialState(null, []))
+  const keys = [initial, withListedSessions(initial, [dan, ben, { ...cy, connectionId: 'renewed' }])].map((state) => {
+    const inAllInboxes = { ...state, allInboxes: true }
+    return workspaceKey(inAllInboxes, currentSource(inAllInboxes)!)
+  })
+  expect(keys[0]).toBe(keys[1])
+})
+
 test('if the sign-in to all inboxes ends, what the user is writing is kept until the next sign-in', () => {
   const ben = session('ben', ['ben', 'ada'])
   const initial = { ...withOpenedSession(initialState(null, []), ben), allInboxes: true }

@@ -1,4 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
+import { connectionKey } from '../api/draft-scope.ts'
 import { groupAccounts } from '../api/group-accounts.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
@@ -62,8 +63,8 @@ function isListedByAnother(sessions: PublicSession[], member: PublicSession, acc
 /** The React key of the workspace. Each mailbox has its own, so that no state carries over to another one. */
 export function workspaceKey(state: ConnectionState, source: LiveSource): string {
   if (!source.unified) return source.draftScope
-  const signIns = connectionList(state).map(({ serverId, username }) => [serverId, username])
-  // Excludes shared accounts, because they can change while the user is writing.
+  // Excludes shared accounts, because they can change while the user is writing, as can the order.
+  const signIns = connectionList(state).map(connectionKey).sort()
   return JSON.stringify([source.unified.defaultSource.draftScope, signIns])
 }
 
