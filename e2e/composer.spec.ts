@@ -264,6 +264,26 @@ test('a long message with a failed upload shows why it does not close', async ({
   await expect(alert).toBeInViewport()
 })
 
+test('an upload that completes does not scroll to an earlier error', async ({ page, composer }) => {
+  const upload = Promise.withResolvers<void>()
+  await page.route('**/api/draft-upload?*', async (call) => {
+    await upload.promise
+    await call.continue()
+  })
+  await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
+  const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }
+  const files = composer.getByLabel('Choose attachments')
+  await files.setInputFiles(file)
+  await files.setInputFiles(Array(100).fill(file))
+  const alert = composer.getByRole('alert')
+  await expect(alert).toBeInViewport()
+  await composer.getByLabel('Subject').click()
+  await expect(alert).not.toBeInViewport()
+  upload.resolve()
+  await expect(composer.getByRole('button', { name: 'Remove Plan.txt' })).toBeEnabled()
+  await expect(alert).not.toBeInViewport()
+})
+
 test('pasting an image into a long message does not scroll', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: `Top\n${'Line\n'.repeat(80)}` })
   await composer.getByRole('button', { name: 'Formatting' }).click()

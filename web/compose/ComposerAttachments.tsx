@@ -1,4 +1,3 @@
-import { useEffect, useRef } from 'react'
 import { ATTACHMENT_LIMIT, MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
 import { formatFileSize, formatKilobytes } from '../lib/format-bytes.ts'
 import type { UploadProgress } from '../lib/upload-sequentially.ts'
@@ -150,20 +149,14 @@ function uploadProgress(status: string, progress: UploadProgress) {
 
 function FileError() {
   const composer = useComposer()
-  const files = useComposerState((state) => state.files)
-  const { error, work, queue } = files
+  const { error, errorCount, work, queue } = useComposerState((state) => state.files)
   const names = useComposerState((state) => state.record!.pendingFileNames)
   const busy = useComposerState((state) => state.busy)
-  const alert = useRef<HTMLDivElement>(null)
-
-  // `files` also changes if the same error occurs again. Without this, the close button would then seem to do nothing.
-  useEffect(() => {
-    if (files.error) showInView(alert.current)
-  }, [files])
 
   if (!error && (!names.length || work || busy)) return null
   return (
-    <div role="alert" className="alert" ref={alert}>
+    // Shown again if the same error is repeated. Otherwise, the close button would seem to do nothing.
+    <div key={errorCount} role="alert" className="alert" ref={error ? showInView : undefined}>
       <p>{error}</p>
       {names.length > 0 && (
         <div className="composer-choices">

@@ -62,6 +62,8 @@ export interface FileState {
    */
   work: FileWork | null
   error: string
+  /** Changes with each error, even if its text is the same. */
+  errorCount: number
   /** Files that have not been uploaded yet. */
   queue: QueuedFile[]
 }
@@ -98,7 +100,7 @@ const CLOSED: ComposerState = {
   countdown: null,
   prompt: null,
   confirmedMissing: null,
-  files: { work: null, error: '', queue: [] },
+  files: { work: null, error: '', errorCount: 0, queue: [] },
   suggestedSender: '',
   signature: null,
   sendLater: false,

@@ -2,7 +2,8 @@ import { errorMessage } from '../lib/error-message.ts'
 import { type Composer, type FileState, type FileWork, isLocked } from './composer.ts'
 
 export function setFiles(composer: Composer, changes: Partial<FileState>): void {
-  composer.set({ files: { ...composer.state.files, ...changes } })
+  const { files } = composer.state
+  composer.set({ files: { ...files, ...changes, errorCount: files.errorCount + (changes.error ? 1 : 0) } })
 }
 
 /** Whether the outcome of a save is unknown. Until it is, no attachments may be added or removed. */

@@ -52,7 +52,12 @@ function recover(composer: Composer, record: InTabDraft): void {
     title: 'Recovered draft',
     notice: 'Finish or close this recovered draft before starting another message.',
     status: 'Recovered the draft kept in this tab.',
-    files: { work: null, queue: [], error: names && `These files were not uploaded. Choose them again: ${names}` },
+    files: {
+      work: null,
+      queue: [],
+      errorCount: 0,
+      error: names && `These files were not uploaded. Choose them again: ${names}`,
+    },
   })
   // Unless the text was begun, the first empty field is focused.
   composer.caret = record.caret || null

@@ -293,7 +293,8 @@ export async function close(composer: Composer): Promise<void> {
   const { record } = composer.state
   if (record?.pendingFileNames.length) {
     const error = 'Some files have not uploaded. Retry or remove the pending files before closing.'
-    composer.set({ closing: false, files: { ...files, error } })
+    composer.set({ closing: false })
+    setFiles(composer, { error })
     return
   }
   if (!record || isSaved(record)) {
