@@ -146,14 +146,13 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     }
     const onMouseDown = ({ detail }: MouseEvent) => {
       // If a screen reader presses an event, Chromium reports a mouse that was clicked zero times.
-      if (detail === 0) this.#isPointedAt = false
+      this.#isPointedAt = detail > 0
     }
     scroller.addEventListener('keyup', onKeyUp, { signal })
     scroller.addEventListener('mousedown', onMouseDown, { signal })
     scroller.addEventListener(
       'pointerdown',
       (pointer) => {
-        this.#isPointedAt = true
         if (pointer.pointerType === 'touch' || pointer.button !== 0) return
         const press = this.#createPress(pointer.target, pointer, findEvent)
         if (press) this.#trackPointer({ ...press, pointerId: pointer.pointerId })
