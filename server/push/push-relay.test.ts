@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../../mailserver/server.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../jmap/testing.ts'
 import { PushRelay } from './push-relay.ts'
 import { PushStore } from './push-store.ts'
@@ -94,7 +95,10 @@ test('sends no notification of mail that was delivered to another folder, such a
   const set = await relayFor()
   const { id } = mail.account(ada.login)
   const { token } = await subscribe(set, 'phone', [id])
-  set.signedIn.push(set.client)
+  // A busy Stalwart lists new messages late.
+  const fetcher: Fetcher = (url, init) =>
+    fetch(url, { ...init, body: String(init.body).replace('"limit":2', '"limit":0') })
+  set.signedIn.push({ ...set.client, connection: withChanges(set.client.connection, { fetcher }) })
   const deliver = async (folder: string) => {
     mail.deliver(ada.login, 'Subject: Hello\r\n\r\nHi', folder)
     await vi.waitFor(() => expect(notifications).toHaveLength(1))
@@ -102,10 +106,11 @@ test('sends no notification of mail that was delivered to another folder, such a
     await set.relay.receive(token, notifications.pop()!.body)
     return service.received.length
   }
-  expect(await deliver('Junk Mail')).toBe(0)
-  expect(await deliver('Inbox')).toBe(1)
+  // After a start, Tavro doesn't know yet which messages are new.
+  expect(await deliver('Junk Mail')).toBe(1)
   expect(await deliver('Junk Mail')).toBe(1)
   expect(await deliver('Inbox')).toBe(2)
+  expect(await deliver('Junk Mail')).toBe(2)
 })
 
 test('goes on notifying a browser that is signed in, also if nobody opens Tavro for a week', async () => {

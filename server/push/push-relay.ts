@@ -8,6 +8,7 @@ import type { JmapConnection } from '../jmap/connection.ts'
 import { postMethods } from '../jmap/method-call.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { outcomeOf } from '../jmap/responses.ts'
+import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import { MailNotifications } from '../mail/reading/mail-notifications.ts'
 import { subscriptionKeys } from './encryption.ts'
@@ -21,11 +22,9 @@ const LIFETIME_MS = 7 * DAY_MS
 const RENEW_AHEAD_MS = 3 * DAY_MS
 const VERIFICATION_TIMEOUT_MS = 15_000
 const MIN_INTERVAL_MS = 2000
-/** Stalwart lists a new message a few milliseconds after it has reported it. */
+/** Stalwart often lists a new message almost a second late. Until then, the browser can't show its sender. */
 const LISTING_DELAY_MS = 1000
-/** How far the clock of the mail server may be behind. */
-const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
-const MAX_RECENT = 5000
+const MAX_POSITIONS = 50_000
 const MAX_CODE_LENGTH = 1024
 const TOKEN = /^[\w-]{43}$/
 const SET = 'PushSubscription/set'
@@ -68,8 +67,10 @@ export class PushRelay {
   readonly #verifications = new Map<string, Verification>()
   /** Subscriptions that are being created. An unsubscribe request removes them. */
   readonly #requested = new Set<RequestedSubscription>()
-  /** The last notification by token and account: when it was sent, and the newest message at that time. */
-  readonly #lastAlerts = new Map<string, { time: number; id?: string }>()
+  /** The notifications of the last seconds, by token and account. */
+  readonly #recentAlerts = new ExpiringCache<true>({ lifetimeMs: MIN_INTERVAL_MS })
+  /** The state up to which new mail has been looked for, also by token and account. */
+  readonly #positions = new ExpiringCache<string>({ maxSize: MAX_POSITIONS })
   /** The session URLs of the mail servers that have sent something to this server. */
   readonly #verifiedServers = new Set<string>()
 
@@ -153,10 +154,8 @@ export class PushRelay {
   }
 
   /** Returns the sign-in of a browser, unless it has ended. */
-  #clientOf({ owner, connectionVersion: version }: PushSubscriptionRecord): PushClient | undefined {
-    const isSame = ({ connection, session }: PushClient) =>
-      ownerOf(connection) === owner && signInOf(session).connectionVersion === version
-    return this.#options.signedIn().find(isSame)
+  #clientOf({ connectionVersion: version }: PushSubscriptionRecord): PushClient | undefined {
+    return this.#options.signedIn().find(({ session }) => connectionVersion(session) === version)
   }
 
   #recordsOf(owner: string, endpoint: string): PushSubscriptionRecord[] {
@@ -235,12 +234,12 @@ export class PushRelay {
     const { token, owner: scope, connectionId } = record
     for (const accountId of withMail.filter((id) => record.accounts.includes(id))) {
       const name = `${token}:${accountId}`
-      const newest = await this.#newestMail(record, accountId, this.#lastAlerts.get(name)?.id)
+      const client = this.#clientOf(record)
+      if (client && !(await this.#hasNewMail(client, accountId, name))) continue
       // Many messages at the same time only cause one notification.
-      const isAnnounced = now() - (this.#lastAlerts.get(name)?.time ?? 0) < MIN_INTERVAL_MS
-      if (newest === null || isAnnounced) continue
-      this.#lastAlerts.set(name, { time: now(), id: newest })
-      if (this.#lastAlerts.size > MAX_RECENT) this.#lastAlerts.delete(this.#lastAlerts.keys().next().value!)
+      if (this.#recentAlerts.get(name, now())) continue
+      this.#recentAlerts.set(name, true, now())
+      if (client) await sleep(LISTING_DELAY_MS)
       // Accounts on different mail servers may have the same id. The owner keeps their notifications from replacing
       // each other.
       const topic = hash('sha256', JSON.stringify([scope, accountId]), 'base64url').slice(0, 32)
@@ -251,22 +250,17 @@ export class PushRelay {
   }
 
   /**
-   * Returns the id of the newest unread message in the Inbox, or null if it is still the last one: mail servers also
-   * report what they deliver to other folders, such as spam. Undefined if that is unknown.
+   * Whether new mail has arrived in the Inbox. Mail servers also report what they deliver to other folders, such as
+   * spam. True if that is unknown.
    */
-  async #newestMail(record: PushSubscriptionRecord, accountId: string, last?: string) {
-    const client = this.#clientOf(record)
-    if (!client) return undefined
+  async #hasNewMail({ connection }: PushClient, accountId: string, name: string): Promise<boolean> {
     try {
-      const mail = new MailNotifications(client.connection, accountId)
-      for (const delay of [0, LISTING_DELAY_MS]) {
-        await sleep(delay)
-        const { item } = await mail.latest(Date.now() - MAX_CLOCK_DIFFERENCE_MS)
-        if (item && item.id !== last) return item.id
-      }
-      return null
+      const mail = new MailNotifications(connection, accountId)
+      const { state, reset, hasMore, items } = await mail.updates(this.#positions.get(name))
+      this.#positions.set(name, hasMore ? (await mail.baseline()).state : state)
+      return reset || hasMore || items.length > 0
     } catch {
-      return undefined
+      return true
     }
   }
 
