@@ -17,6 +17,11 @@ const REJECTION_TYPES = [
   'accountReadOnly',
   'requestTooLarge',
 ]
+/**
+ * What Cyrus returns if its outgoing server doesn't confirm a message, which it may have accepted: an error, or the last
+ * response of Postfix or another server, which asked for the text.
+ */
+const UNCONFIRMED = /^(System I\/O error$|End data with|Enter (message|mail),)/i
 
 /** The result of the only attempt to submit a revision. */
 export type Attempt =
@@ -37,8 +42,9 @@ export function parseAttempt(responses: unknown[], accountId: string, emailId: s
   if (isObject(created) && isNonEmptyString(created.id))
     return { kind: 'submitted', id: created.id, isFiled: isFiledAsSent(responses, accountId, emailId) }
   const error = outcomeOf(outcome.args, 'notCreated', CREATION_ID)
-  if (!error) return { kind: 'unknown' }
-  return { kind: 'rejected', error: objectOf(error.value) }
+  const details = objectOf(error?.value)
+  if (!error || UNCONFIRMED.test(String(details.description))) return { kind: 'unknown' }
+  return { kind: 'rejected', error: details }
 }
 
 /** The update of the message after its submission has the same call id, and comes later in the response. */

@@ -5,6 +5,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { DraftSaveInput, ScheduledItem } from '../../../shared/mail/drafts.ts'
 import { NOT_REACHED } from '../../bridge/sending/submissions.ts'
 import type { ServerEntry } from '../../config-types.ts'
@@ -114,6 +115,14 @@ describe('sending', () => {
     return (draft: { id: string; draftId: string }) => submission.send(draft, mail.clock.now())
   }
 
+  /** Sends a draft, but the mail server only returns an error. */
+  function sendWithError(error: JsonObject) {
+    return sendWith('EmailSubmission/set', async () => {
+      const response = ['EmailSubmission/set', { accountId, notCreated: { send: error } }, 'submission']
+      return Response.json({ methodResponses: [response] })
+    })
+  }
+
   test('immediately does not count as scheduled, even if the message is still in the queue', async () => {
     const fetcher: Fetcher = async (url, init) => {
       if (String(init.body).includes('EmailSubmission/set')) mail.clock.advance(1000)
@@ -211,15 +220,22 @@ describe('sending', () => {
     ['comes from the mail server itself', { type: 'serverFail' }, 'not accepting messages at the moment'],
   ])('fails with an error that %s', async (_, error, explanation) => {
     const draft = await saveDraft()
-    const sendRejected = sendWith('EmailSubmission/set', async () => {
-      const response = ['EmailSubmission/set', { accountId, notCreated: { send: error } }, 'submission']
-      return Response.json({ methodResponses: [response] })
-    })
+    const sendRejected = sendWithError(error)
     const refusal = { code: 'SEND_REJECTED', message: expect.stringContaining(explanation) }
     await expect(sendRejected(draft)).rejects.toMatchObject(refusal)
     expect([countCopies(draft), await status(draft)]).toEqual([0, { status: 'not-started' }])
     expect(await send(draft)).toMatchObject({ status: 'accepted' })
   })
+
+  test.each(['End data with <CR><LF>.<CR><LF>', 'System I/O error'])(
+    'may have succeeded if Cyrus returns "%s"',
+    async (description) => {
+      const draft = await saveDraft()
+      const sending = sendWithError({ type: 'smtpProtocolError', description })
+      await expect(sending(draft)).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
+      expect(await status(draft)).toEqual({ status: 'unknown' })
+    },
+  )
 
   test('finds an invalid address in the error description', async () => {
     const draft = await saveDraft({ to: `${ben.login}, ada@tavro.example, Cleo@Tavro.Con` })
