@@ -41,7 +41,7 @@ async function relayFor(person = ada) {
   const relayUrl = `http://127.0.0.1:${(receiver.address() as AddressInfo).port}/`
   const options = { store, relayUrl, subject: 'https://app.test/', fetcher: service.fetcher }
   const signedIn: Awaited<ReturnType<typeof clientOf>>[] = []
-  const relay = new PushRelay({ ...options, now: () => now, signedIn: () => signedIn, verificationTimeout: 300 })
+  const relay = new PushRelay({ ...options, now: () => now, signedIn: () => [...signedIn], verificationTimeout: 300 })
   return { store, relay, signedIn, client: await clientOf(person) }
 }
 
@@ -135,6 +135,21 @@ test('goes on notifying a browser that is signed in, also if nobody opens Tavro 
   signedIn.pop()
   for (let attempt = 1; attempt <= 2; attempt++) await relay.renew()
   expect(service.received).toMatchObject([{ payload: { kind: 'sign-in-ended' } }])
+})
+
+test('does not tell people that their sign-in has ended while Tavro is shutting down', async () => {
+  const set = await relayFor()
+  for (const person of [ada, ben]) {
+    const client = await clientOf(person)
+    await subscribe({ ...set, client }, person.login, [mail.account(person.login).id])
+    set.signedIn.push(client)
+  }
+  now += 5 * 86_400_000
+  mail.faults.meanwhile = () => {
+    set.signedIn.length = 0
+  }
+  await set.relay.renew()
+  expect([set.signedIn, service.received]).toEqual([[], []])
 })
 
 test('if the mail server does not verify a new subscription, neither that nor the old one remains', async () => {

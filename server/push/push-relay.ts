@@ -119,11 +119,13 @@ export class PushRelay {
    * who rarely receive mail only do that when they are notified, which can be less than once a week.
    */
   async renew(): Promise<void> {
-    const { store, now } = this.#options
+    const { store, now, signedIn } = this.#options
     const expires = now() + LIFETIME_MS
+    // Only read once, since nobody is signed in while Tavro is shutting down.
+    const clients = signedIn()
     for (const record of store.list().filter((each) => each.expires < now() + RENEW_AHEAD_MS)) {
       const { token, jmapId } = record
-      const client = this.#clientOf(record)
+      const client = clientOf(record, clients)
       if (!client) {
         await this.#reportSignInEnded(record)
         continue
@@ -151,11 +153,6 @@ export class PushRelay {
     if (body?.['@type'] !== 'StateChange' || !isObject(body.changed)) return 400
     await this.#sendAlerts(record, accountsWithMail(body.changed))
     return 202
-  }
-
-  /** Returns the sign-in of a browser, unless it has ended. */
-  #clientOf({ connectionVersion: version }: PushSubscriptionRecord): PushClient | undefined {
-    return this.#options.signedIn().find(({ session }) => connectionVersion(session) === version)
   }
 
   #recordsOf(owner: string, endpoint: string): PushSubscriptionRecord[] {
@@ -230,11 +227,11 @@ export class PushRelay {
   }
 
   async #sendAlerts(record: PushSubscriptionRecord, withMail: string[]): Promise<void> {
-    const { store, subject, fetcher, now } = this.#options
+    const { store, subject, fetcher, now, signedIn } = this.#options
     const { token, owner: scope, connectionId } = record
+    const client = clientOf(record, signedIn())
     for (const accountId of withMail.filter((id) => record.accounts.includes(id))) {
       const name = `${token}:${accountId}`
-      const client = this.#clientOf(record)
       if (client && !(await this.#hasNewMail(client, accountId, name))) continue
       // Many messages at the same time only cause one notification.
       if (this.#recentAlerts.get(name, now())) continue
@@ -312,6 +309,11 @@ function rejected(message: string): Failure {
 
 function ownerOf({ server, session }: JmapConnection): string {
   return pushScope(server.id, session.username)
+}
+
+/** Returns the sign-in of a browser, unless it has ended. */
+function clientOf(record: PushSubscriptionRecord, clients: PushClient[]): PushClient | undefined {
+  return clients.find(({ session }) => connectionVersion(session) === record.connectionVersion)
 }
 
 function signInOf(session: PushClient['session']) {
