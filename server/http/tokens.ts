@@ -1,4 +1,4 @@
-import { createHash, randomBytes, timingSafeEqual } from 'node:crypto'
+import { hash, randomBytes, timingSafeEqual } from 'node:crypto'
 
 /** Returns a random secret of 43 characters. */
 export function token(): string {
@@ -12,7 +12,12 @@ export function same(a: unknown, b: unknown): boolean {
   return left.length === right.length && timingSafeEqual(left, right)
 }
 
+/** Cached, because each notification of new mail compares those of all sign-ins. */
+const connectionVersions = new WeakMap<object, string>()
+
 /** Identifies a sign-in without revealing its CSRF token. */
 export function connectionVersion(session: { csrf: string }): string {
-  return createHash('sha256').update(session.csrf).digest('base64url').slice(0, 22)
+  const version = connectionVersions.get(session) ?? hash('sha256', session.csrf, 'base64url').slice(0, 22)
+  connectionVersions.set(session, version)
+  return version
 }
