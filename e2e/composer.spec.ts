@@ -322,6 +322,8 @@ test('a screenshot that is pasted while another one is uploading is uploaded nex
     await pastePicture(text, `${step}.png`)
   }
   await page.keyboard.type('Done')
+  // The footer shows why the message can't be sent yet.
+  await expect(composer.locator('footer').getByText('Uploading First.png…')).toBeVisible()
   upload.resolve()
   await expect(composer.getByRole('img', { name: 'Second.png' })).toBeVisible()
   const lines = text.locator('p, img')

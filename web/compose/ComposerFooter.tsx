@@ -29,12 +29,15 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const status = useComposerState((state) => state.status)
   const isAutosaved = useComposerState((state) => state.isAutosaved)
   const pending = useComposerState(isPending)
+  const fileStatus = useComposerState(({ files }) => files.work?.status)
   const defaultText = sendingEnabled
     ? 'Drafts save automatically. Send submits the saved message.'
     : 'Drafts save to your mail server. Sending is not enabled yet.'
   const text = status || (pending ? 'Check send status before editing or sending again.' : defaultText)
   // Screen readers would announce each automatic save, and so interrupt people whenever they stop typing.
   const isSilent = isAutosaved && SAVE_STATUSES.includes(status)
+  // Meanwhile, the message can't be sent or closed, and its progress may be out of sight below a long text.
+  if (fileStatus) return <StatusLine isSilent>{fileStatus}</StatusLine>
   return <StatusLine isSilent={isSilent}>{text}</StatusLine>
 }
 
