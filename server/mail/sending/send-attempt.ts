@@ -18,10 +18,10 @@ const REJECTION_TYPES = [
   'requestTooLarge',
 ]
 /**
- * What Cyrus returns if its outgoing server doesn't confirm a message, which it may have accepted: an error, or the last
- * response of Postfix or another server, which asked for the text.
+ * What Cyrus returns if it lost the connection to its outgoing server, which may have accepted the message. Except for
+ * the first one, these are the responses with which such servers have asked for the text.
  */
-const UNCONFIRMED = /^(System I\/O error$|End data with|Enter (message|mail),)/i
+const UNCONFIRMED = /^(System I\/O error$|End data with|Enter (message|mail),|Start mail input|Go ahead)/i
 
 /** The result of the only attempt to submit a revision. */
 export type Attempt =
