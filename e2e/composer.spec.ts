@@ -323,7 +323,7 @@ test('a screenshot that is pasted while another one is uploading is uploaded nex
   }
   await page.keyboard.type('Done')
   // The footer shows why the message can't be sent yet.
-  await expect(composer.locator('footer').getByText('Uploading First.png…')).toBeVisible()
+  await expect(composer.locator('footer').getByText('Uploading…')).toBeVisible()
   upload.resolve()
   await expect(composer.getByRole('img', { name: 'Second.png' })).toBeVisible()
   const lines = text.locator('p, img')

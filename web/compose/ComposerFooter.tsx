@@ -29,7 +29,8 @@ function ComposerStatus({ sendingEnabled }: { sendingEnabled: boolean }) {
   const status = useComposerState((state) => state.status)
   const isAutosaved = useComposerState((state) => state.isAutosaved)
   const pending = useComposerState(isPending)
-  const fileStatus = useComposerState(({ files }) => files.work?.status)
+  // Without the name of the file, which can be wider than the footer.
+  const fileStatus = useComposerState(({ files: { work } }) => (work?.progress ? 'Uploading…' : work?.status))
   const defaultText = sendingEnabled
     ? 'Drafts save automatically. Send submits the saved message.'
     : 'Drafts save to your mail server. Sending is not enabled yet.'
