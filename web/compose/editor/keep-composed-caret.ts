@@ -8,11 +8,14 @@ import type { EditorView } from '@tiptap/pm/view'
 export function keepComposedCaret(element: HTMLElement, getView: () => EditorView): MutationObserver {
   const observer = new MutationObserver((records) => {
     const view = getView()
-    if (!view.composing || view.state.selection.$from.parent.childCount > 0) return
-    const letter = records.flatMap(({ addedNodes }) => [...addedNodes]).findLast((node) => node instanceof Text)
+    const { $from } = view.state.selection
+    if (!view.composing || $from.parent.childCount > 0) return
+    const line = view.domAtPos($from.pos).node
+    const added = records.flatMap(({ addedNodes }) => [...addedNodes])
+    // ProseMirror may have just replaced the text of the line that was composed before.
+    const letter = added.findLast((node) => node instanceof Text && line.contains(node)) as Text | undefined
     const selection = getSelection()!
-    if (letter?.parentNode && !letter.parentNode.contains(selection.focusNode))
-      selection.collapse(letter, letter.length)
+    if (letter && !line.contains(selection.focusNode)) selection.collapse(letter, letter.length)
   })
   observer.observe(element, { subtree: true, childList: true })
   return observer
