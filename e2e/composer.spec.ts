@@ -832,6 +832,25 @@ test('the next draft has the focus after one was sent or deleted', async ({ page
   }
 })
 
+test('a draft has the focus after it was changed', async ({ page, composer, developmentServer }) => {
+  for (const subject of ['Two', 'One']) {
+    await writeMessage(page, composer, { subject })
+    await page.keyboard.press('Escape')
+    await expect(composer).toBeHidden()
+    // Drafts of the same second have no order.
+    developmentServer.clock.advance(1000)
+  }
+  await page.getByRole('button', { name: /^Drafts/ }).click()
+  const row = page.locator('.message-row').filter({ hasText: 'Two' })
+  await row.press('Enter', HUMAN_PRESS)
+  await page.getByRole('button', { name: 'Edit draft' }).press('Enter', HUMAN_PRESS)
+  await composer.getByLabel('Subject').press('End')
+  await page.keyboard.type('!')
+  await page.keyboard.press('Escape')
+  await expect(row).toContainText('Two!')
+  await expect(row).toBeFocused()
+})
+
 test('a deleted draft can be restored', { tag: '@dovecot' }, async ({ page, server, composer }) => {
   const counts = () => countDrafts(server)
   await writeMessage(page, composer)

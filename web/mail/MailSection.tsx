@@ -34,7 +34,7 @@ export function MailSection() {
     if (!loading) preloadComponents()
   }, [loading])
   useRestoreFocus(element, busy, focusAfterRemoval)
-  useListFocus(hidden || loading)
+  useListFocus(hidden || loading || composing)
   usePageTitle()
   useRuleWarnings()
   useReturnToInbox(hidden)
@@ -48,12 +48,9 @@ export function MailSection() {
   useEffect(() => {
     if (open && reader.current) followToReader(reader.current)
   }, [open, reader])
-  // When the composer closes, the element that opened it may be gone or disabled, like a quick reply or a draft that
-  // was sent. The focus then returns to the list.
   useEffect(() => {
     if (!composing) return
     return () => {
-      if (document.activeElement === document.body) rowToFocus()?.focus({ preventScroll: true })
       if (reader.current) followToReader(reader.current)
     }
   }, [composing, reader])
@@ -77,8 +74,8 @@ function useReturnToInbox(hidden: boolean): void {
 }
 
 /**
- * Focuses the list when it has loaded and nothing else has the focus: after signing in, and when the focused button was
- * removed together with a draft that was sent or deleted.
+ * Focuses the list when it has loaded and nothing else has the focus: after signing in, and when the composer closes and
+ * the element that opened it is gone or disabled, like a quick reply or a draft that was saved, sent or deleted.
  */
 function useListFocus(waiting: boolean): void {
   const isFirst = useRef(true)
