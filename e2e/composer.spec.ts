@@ -332,6 +332,32 @@ test('a screenshot that is pasted while another one is uploading is uploaded nex
   await expect(lines).toHaveCount(5)
 })
 
+test('an image that splits a line does not repeat the word that is being typed on a phone', async ({
+  page,
+  composer,
+}) => {
+  const upload = Promise.withResolvers<void>()
+  await page.route('**/api/draft-upload?*', async (call) => {
+    await upload.promise
+    await call.continue()
+  })
+  await writeMessage(page, composer, { body: '' })
+  await composer.getByRole('button', { name: 'Formatting' }).click()
+  const text = composer.getByRole('textbox', { name: 'Message body' })
+  await text.click()
+  await page.keyboard.type('See ')
+  await pastePicture(text, 'Pond.png')
+  const keyboard = await page.context().newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: 'the', selectionStart: 3, selectionEnd: 3 })
+  const uploaded = page.waitForResponse('**/api/draft-upload?*')
+  upload.resolve()
+  await uploaded
+  await sleep(500)
+  await keyboard.send('Input.insertText', { text: 'these' })
+  await expect(composer.getByRole('img', { name: 'Pond.png' })).toBeVisible()
+  await expect(text.locator('p')).toHaveText(['See ', 'these'])
+})
+
 test('the context menu pastes addresses, lines and formatting like the keyboard does', async ({
   page,
   context,

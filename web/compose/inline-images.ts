@@ -1,3 +1,4 @@
+import { pause } from '../lib/clock.ts'
 import { attachmentKey, composerImageKey, contentId, newImageWidth, sniffInlineImageFile } from './attachments.ts'
 import type { Composer } from './composer.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
@@ -5,6 +6,7 @@ import type { ImagePosition } from './editor/message-editor.ts'
 import { doFileWork, isBlocked } from './file-work.ts'
 import type { SignatureImageSet } from './signatures/signature-html.ts'
 
+const MAX_WORD_MS = 3000
 const UNREADABLE = 'This file could not be read as a supported image. Its attachment is unchanged.'
 
 /**
@@ -18,6 +20,7 @@ export async function insertImage(
   position?: ImagePosition,
 ): Promise<boolean> {
   const width = await composer.whileOpen(newImageWidth(file))
+  await wordEnd(composer)
   const { record } = composer.state
   if (!record || record.draft.html === undefined || !composer.editor) return false
   const cid = composerImageKey(attachment) ?? contentId()
@@ -32,6 +35,15 @@ export async function insertImage(
   if (composer.editor.insertImage(inline, width, position)) return true
   replaceWith(attachment)
   return false
+}
+
+/**
+ * Waits until the word that is being typed on a phone is complete. An image that splits its line would otherwise repeat
+ * it. Some keyboards go on composing while people pause, so don't wait for long.
+ */
+async function wordEnd(composer: Composer): Promise<void> {
+  const end = Date.now() + MAX_WORD_MS
+  while (composer.editor?.composing && Date.now() < end) await pause(composer.clock, 30, composer.signal)
 }
 
 /** Keeps an image attached that was removed from the text with the button for it. */

@@ -15,6 +15,8 @@ import './editor.css'
 
 export interface RichTextHandle {
   ready: boolean
+  /** Whether a word is being composed, as phone keyboards do with every word. */
+  composing: boolean
   /** Where the caret is, for `focus`. */
   caret: number
   /** The caret is placed as described for `Composer.caret`. */
@@ -183,6 +185,9 @@ function handleOf(
   return {
     get ready() {
       return editor?.ready === true
+    },
+    get composing() {
+      return editor?.composing === true
     },
     get caret() {
       return editor?.caret ?? 0

@@ -117,6 +117,10 @@ export class MessageEditor {
     return !this.framework.isDestroyed
   }
 
+  get composing(): boolean {
+    return this.ready && this.framework.view.composing
+  }
+
   get #writable(): boolean {
     return this.ready && this.framework.isEditable
   }
