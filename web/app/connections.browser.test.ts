@@ -90,6 +90,7 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
     const connections = new Connections()
     const stop = connections.start()
     await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, sessions: items }))
+    await connections.refresh()
     stop()
     return connections
   }
