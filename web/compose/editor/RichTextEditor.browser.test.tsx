@@ -597,6 +597,18 @@ test('what people type is not lost when Firefox puts the caret into an image, as
   expect(written()).toBe(`${image}<p>See</p><p>x</p>`)
 })
 
+test('composed text is not lost after pressing Arrow Up several times below an image at the beginning', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, handle, written } = await open(image, { images: [picture('a')] })
+  text.element().before('New message')
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{ArrowUp}')
+  await cdp().send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: '日' })
+  expect(written()).toMatch(`<p>日</p>${image}`)
+})
+
 test('typing continues below an image after a click beside it', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="a">'
   const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))

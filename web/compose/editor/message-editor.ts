@@ -94,6 +94,7 @@ export class MessageEditor {
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           focus: restoreCaret,
+          keyup: restoreCaret,
           beforeinput: deleteBackward,
           compositionstart: startComposition,
           // Escape belongs to the dialog.

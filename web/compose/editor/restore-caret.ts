@@ -1,8 +1,8 @@
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * When a dialog closes, Chromium returns the focus to the text, but leaves the caret where the dialog was. What is typed
- * next would be lost.
+ * Puts the caret back into the focused text. When a dialog closes, Chromium leaves it where the dialog was, and Arrow Up
+ * above an image at the beginning of the text moves it out. What is typed next, or composed, would be lost.
  */
 export function restoreCaret(view: EditorView): void {
   // A click places the caret only after it has moved the focus.
