@@ -474,7 +474,8 @@ async function visibleImages(...cids: string[]): Promise<Partial<RichTextEditorP
   for (const image of images) {
     const canvas = new OffscreenCanvas(16, 16 + localImages.size)
     canvas.getContext('2d')
-    const blob = await canvas.convertToBlob()
+    // Small PNG files that are pasted are taken for icons.
+    const blob = await canvas.convertToBlob({ type: 'image/jpeg' })
     localImages.set(image.cid!, blob)
     Object.assign(image, { type: blob.type, size: blob.size })
   }
@@ -522,6 +523,21 @@ test('an image that was cut can be pasted again', async () => {
   await userEvent.click(text.element().querySelector('figure')!)
   cutAndPaste(text.element())
   expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>x</p><p>y</p>', html])
+})
+
+test("an image that was copied with the browser's menu is left to the composer, also if the text contains it", async () => {
+  const { text, getByRole, onChange } = await open(
+    '<img src="cid:a@tavro.invalid" alt="a"><p>x</p>',
+    await visibleImages('a'),
+  )
+  await expect.element(getByRole('img', { name: 'a' })).toBeVisible()
+  const { src } = getByRole('img', { name: 'a' }).element() as HTMLImageElement
+  await text.getByText('x').click()
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/html', `<img src="${src}" alt="a">`)
+  clipboardData.items.add(new File(['PNG'], 'image.png', { type: 'image/png' }))
+  text.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+  expect(onChange).not.toHaveBeenCalled()
 })
 
 test("a logo on its own line in a signature doesn't add an empty line", async () => {

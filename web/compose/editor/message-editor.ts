@@ -275,7 +275,8 @@ export class MessageEditor {
 
   #pasted(pasted: string): string {
     this.events.onNotice('Supported formatting is kept. Remote embedded media is omitted.')
-    const { html, images } = extractImages(pasted, (url) => this.previews.keyOf(url))
+    // The same image can be in the text already, but the composer inserts the pasted file.
+    const { html, images } = extractImages(pasted, this.#hasPastedFiles ? undefined : (url) => this.previews.keyOf(url))
     if (images.length && !this.#hasPastedFiles) {
       this.#addImages(this.events.onPasteImages?.(images) ?? [])
       // Shown immediately, and recognized if the same text is pasted twice.
