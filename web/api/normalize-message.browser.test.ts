@@ -91,6 +91,11 @@ test('small images in the body are shown in place, and all media are listed as f
   expect(large).toMatchObject({ hasAttachment: true, inlineImages: [], files: [{ partId: '3' }] })
 })
 
+test('removes the marks that Apple Mail leaves for attachments', () => {
+  const bodyValues = { 1: { value: 'The plan:\n\ufffc\nBye' } }
+  expect(record({ textBody: [text], bodyValues }).body).toEqual(['The plan:\n\nBye'])
+})
+
 test('reports truncated and missing body parts', () => {
   const cut = record({ textBody: [text], bodyValues: { 1: { value: 'Pl', isTruncated: true } } })
   expect(cut).toMatchObject({ truncated: true, incompleteBody: false })
