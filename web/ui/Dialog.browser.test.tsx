@@ -57,6 +57,26 @@ test('Escape closes the dialog, and the focus returns to the opener', async () =
   expect(document.activeElement).toBe(opener.element())
 })
 
+test('after a dialog was closed, people go on typing where they were', async () => {
+  const page = (open: boolean) => (
+    <>
+      <input aria-label="Message" />
+      {open && (
+        <Dialog title="Templates" closeLabel="Close templates" onClose={vi.fn()}>
+          <input aria-label="Search" data-autofocus />
+        </Dialog>
+      )}
+    </>
+  )
+  const screen = await render(page(false))
+  await screen.getByLabelText('Message').click()
+  await userEvent.keyboard('Hllo{ArrowLeft}{ArrowLeft}{ArrowLeft}')
+  await screen.rerender(page(true))
+  await screen.rerender(page(false))
+  await userEvent.keyboard('e')
+  await expect.element(screen.getByLabelText('Message')).toHaveValue('Hello')
+})
+
 test('dialogs that were hidden with the page reopen with their state, in the same order', async () => {
   const close = vi.fn()
   const page = (visible: boolean, nested = true) => (

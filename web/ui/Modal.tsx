@@ -119,6 +119,9 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       if (target && opensKeyboard(target)) return
       // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
       target?.getBoundingClientRect()
+      // Chromium has already returned the focus to a text field, but left the caret in the dialog. What people type is
+      // then lost, and another `focus` does nothing.
+      if (target?.matches('input, textarea')) target.blur()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
