@@ -518,11 +518,12 @@ test('an image below the text of a cell stays below it', async () => {
 })
 
 test('an image that was cut can be pasted again', async () => {
-  const html = '<p>x</p><img src="cid:a@tavro.invalid" alt="" width="120"><p>y</p>'
-  const { text, onChange } = await open(html, { images: [picture('a')] })
+  const image = '<img src="cid:a@tavro.invalid" alt="" width="120">'
+  const { text, onChange } = await open(`<p>x</p>${image}<p>y</p>`, { images: [picture('a')] })
   await userEvent.click(text.element().querySelector('figure')!)
   cutAndPaste(text.element())
-  expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>x</p><p>y</p>', html])
+  const changes = ['', image].map((place) => `<p>x</p>${place}<p><br></p><p>y</p>`)
+  expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(changes)
 })
 
 test("an image that was copied with the browser's menu is left to the composer, also if the text contains it", async () => {
@@ -538,6 +539,23 @@ test("an image that was copied with the browser's menu is left to the composer, 
   clipboardData.items.add(new File(['PNG'], 'image.png', { type: 'image/png' }))
   text.element().dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
   expect(onChange).not.toHaveBeenCalled()
+})
+
+test.each([
+  ['text', ['<p>See</p>', '<p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
+  ['an empty line above', ['<p></p>', '<p>Mira</p>'], '<p>the pond</p><p>Mira</p>'],
+  ['an empty line below', ['<p>See</p>', '<p></p><p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
+  ['other items of a list', ['<ul><li>See', '</li><li>Mira</li></ul>'], /See<\/p><p>the pond<\/p><\/li><li>Mira/],
+])('typing continues in the place of an image that was removed next to %s', async (_, html, expected) => {
+  const { text, button, written } = await open(html.join('<img src="cid:a@tavro.invalid">'), { images: [picture('a')] })
+  const remove = async (keys: string) => {
+    await userEvent.click(text.element().querySelector('figure')!)
+    await userEvent.keyboard(keys)
+  }
+  await remove('{Backspace}')
+  await button('Undo formatting or typing').click()
+  await remove('{Delete}the pond')
+  expect(written()).toMatch(expected)
 })
 
 test("a logo on its own line in a signature doesn't add an empty line", async () => {

@@ -27,7 +27,10 @@ const ListTab = Extension.create({
   addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
 })
 
-/** Enter below an image in a list starts the next item. Tiptap would end the list, as in an item without any content. */
+/**
+ * Enter in an empty line below an image or text in a list starts the next item. Tiptap would end the list, as in an item
+ * without any content.
+ */
 const ListEnter = Extension.create({
   name: 'listEnter',
   // Before the shortcut of list items.

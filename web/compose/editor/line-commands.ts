@@ -1,6 +1,7 @@
 import type { Command } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { Node as DocumentNode } from '@tiptap/pm/model'
+import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
@@ -19,12 +20,11 @@ export const splitLines: Command = ({ tr, editor }) => {
   return true
 }
 
-/** Makes the empty line below an image in a list the next item. */
+/** Makes an empty line below other content of a list item the next item. */
 export const startNextItem: Command = ({ tr }) => {
   const { $from } = tr.selection
-  const item = $from.node(-1)
-  const above = item?.type.name === 'listItem' ? item.maybeChild($from.index(-1) - 1) : null
-  if (above?.type.name !== 'inlineImage' || $from.parent.childCount > 0) return false
+  const isBelowContent = $from.node(-1)?.type.name === 'listItem' && $from.index(-1) > 0
+  if (!isBelowContent || $from.parent.childCount > 0) return false
   tr.split($from.before()).scrollIntoView()
   return true
 }
@@ -38,8 +38,7 @@ export function ensureLineBelow(tr: Transaction, position: number): true {
   const { parent, parentOffset } = $position
   if (!parent.isTextblock || parentOffset < parent.content.size) return true
   const below = tr.doc.resolve($position.after()).nodeAfter
-  const hasEmptyLine = !below || (below.type.name === 'paragraph' && below.childCount === 0)
-  if (!hasEmptyLine) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
+  if (below && !isEmptyLine(below)) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
   return true
 }
 
@@ -64,8 +63,7 @@ export function leaveImage(view: EditorView): boolean {
   if (!isAtImage(view)) return false
   const { selection, schema, tr } = view.state
   const { to, $to } = selection
-  const below = $to.nodeAfter
-  if (!below?.isTextblock || below.childCount > 0) tr.insert(to, schema.nodes.paragraph!.create())
+  if (!isEmptyLine($to.nodeAfter)) tr.insert(to, schema.nodes.paragraph!.create())
   view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1)).scrollIntoView())
   return true
 }
@@ -79,6 +77,34 @@ export function startComposition(view: EditorView): void {
   // ProseMirror then adds an element before the caret. Without it, Chromium often repeats the first letter below an image.
   if (isAtStart && Selection.findFrom(tr.doc.resolve($from.before()), -1) instanceof NodeSelection)
     view.dispatch(tr.setStoredMarks(storedMarks ?? $from.marks()))
+}
+
+/**
+ * Leaves an empty line with the caret where a selected image was deleted, cut or removed. Otherwise, people would go on
+ * writing in the next line, which can be their signature.
+ */
+export function keepLineOfImage(
+  transactions: readonly Transaction[],
+  { selection }: EditorState,
+  { tr, schema }: EditorState,
+): Transaction | null {
+  const wasSelected = selection instanceof NodeSelection && selection.node.type.name === 'inlineImage'
+  const isOtherChange = transactions.some(
+    (each) => each.getMeta('history$') || each.getMeta('preventUpdate') || each.getMeta('uiEvent') === 'drop',
+  )
+  if (!wasSelected || isOtherChange) return null
+  let place = selection.from
+  let isRemoved = false
+  for (const { mapping } of transactions) {
+    const { pos, deletedAfter } = mapping.mapResult(place)
+    place = pos
+    isRemoved ||= deletedAfter
+  }
+  if (!isRemoved) return null
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
+  const isBelowEmptyLine = !isEmptyLine(nodeAfter) && isEmptyLine(nodeBefore)
+  if (!isEmptyLine(nodeAfter) && !isBelowEmptyLine) tr.insert(place, schema.nodes.paragraph!.create())
+  return tr.setSelection(TextSelection.create(tr.doc, isBelowEmptyLine ? place - 1 : place + 1)).scrollIntoView()
 }
 
 export function typeBelowImage(view: EditorView, text: string): boolean {
@@ -105,4 +131,8 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
 function isAtImage({ state: { selection } }: EditorView): boolean {
   const isSelected = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf
   return isSelected || selection instanceof GapCursor
+}
+
+function isEmptyLine(node: DocumentNode | null): boolean {
+  return node?.isTextblock === true && node.childCount === 0
 }
