@@ -244,6 +244,19 @@ test('excludes messages that are also in the trash, but only changes the filter 
   expect(queries).toHaveLength(4)
 })
 
+test("counts the user's own unread messages in folders that are shared at Cyrus", async () => {
+  const responses = {
+    'Mailbox/query': { ids: ['m'], total: 1, queryState: 's' },
+    'Mailbox/get': { list: [{ id: 'm', unreadEmails: 5 }], state: 's' },
+    'Email/query': { total: 2 },
+  }
+  const cyrus = { capabilities: [...capabilities, 'https://cyrusimap.org/ns/jmap/mail'] }
+  const shared = withResponses(responses, { ...cyrus, primaryAccountId: 'b' })
+  expect((await shared.mail.mailboxes()).items).toEqual([{ id: 'm', unreadEmails: 2 }])
+  const own = withResponses(responses, { ...cyrus, primaryAccountId: 'a' })
+  expect((await own.mail.mailboxes()).items).toEqual([{ id: 'm', unreadEmails: 5 }])
+})
+
 test('returns at most four quotas, starting with the fullest storage', async () => {
   const quota = (used: number, more: JsonObject = {}) => ({
     resourceType: 'octets',

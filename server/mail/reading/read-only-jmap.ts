@@ -200,7 +200,19 @@ export class ReadOnlyJmap {
     })
     const items = pages.flatMap(({ folders }) => objectsIn<Mailbox>(folders, 'Invalid mailbox data.'))
     const [state, ...others] = new Set(pages.map(({ folders }) => folders.state))
-    return { items, ...(typeof state === 'string' && others.length === 0 && { state }) }
+    return { items: await this.#countUnread(items), ...(typeof state === 'string' && others.length === 0 && { state }) }
+  }
+
+  /** In a shared folder, each user has their own unread messages. Cyrus counts those of its owner instead. */
+  async #countUnread(folders: Mailbox[]): Promise<Mailbox[]> {
+    const { session } = this.connection
+    if (!isCyrus(session) || this.account.id === session.primaryAccountId) return folders
+    const countInFolder = async (folder: Mailbox) => {
+      const filter = { inMailbox: folder.id, notKeyword: '$seen' }
+      const { total } = await this.call('Email/query', { filter, limit: 0, calculateTotal: true })
+      return { ...folder, unreadEmails: isWholeNumber(total) ? total : folder.unreadEmails }
+    }
+    return Promise.all(folders.map(countInFolder))
   }
 
   /**
