@@ -99,11 +99,11 @@ test.describe('with a session directory', () => {
     await page.getByRole('button', { name: 'Templates' }).click()
     await page.getByRole('button', { name: 'New template' }).click()
     const body = page.getByLabel('Template body')
-    await body.fill('Hello')
+    await body.fill('Dear\tpond')
     await page.getByRole('button', { name: 'Format template' }).click()
     await expect(body).toBeFocused()
     await page.keyboard.type(' Ada')
-    await expect(body).toHaveText('Hello Ada')
+    await expect(body).toHaveText('Dear pond Ada')
   })
 
   test('people can go on writing a formatted message after a look at the templates', async ({ page, tavro }) => {

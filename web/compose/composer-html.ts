@@ -98,12 +98,16 @@ export function textToHtmlParagraph(text: string): string {
   return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`
 }
 
+/** Replaces the tabs of plain text, since HTML has none. */
+export function expandTabs(text: string): string {
+  return text.replaceAll('\t', '    ')
+}
+
 /** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
 export function textToHtml(text: string): string {
   return (
-    text
+    expandTabs(text)
       .replaceAll('\r\n', '\n')
-      .replaceAll('\t', '    ')
       .replace(/^ | (?= )| $/gm, '\u00a0')
       .split('\n\n')
       // Browsers don't show an empty line, or a line break at the end of a paragraph, without a second break.

@@ -3,7 +3,7 @@ import { collapseBlankLines } from '../safe-html/html-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
-import { composerFragment, textToHtml } from './composer-html.ts'
+import { composerFragment, expandTabs, textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import { doFileWork, isBlocked, setFiles } from './file-work.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
@@ -45,7 +45,8 @@ export async function addFormatting(composer: Composer): Promise<void> {
   const sender = senderOf(composer)
   if (!record || isBlocked(composer)) return
   const { draft, appliedSignature: applied } = record
-  composer.caret = composer.currentCaret
+  const { currentCaret: caret } = composer
+  composer.caret = caret && expandTabs(draft.body.slice(0, caret)).length
   const isUnique = !!applied && draft.body.split(applied).length === 2
   if (!sender || !isUnique || !hasSignatureImages(sender.htmlSignature)) {
     showFormatted(composer, { html: bodyHtmlWithSignature(draft.body, applied, sender) })

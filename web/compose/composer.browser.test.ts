@@ -99,6 +99,16 @@ test("adding formatting to an untouched message doesn't save a draft", async () 
   expect(saves).toHaveLength(1)
 })
 
+test('formatting keeps the caret behind a row that was copied from a spreadsheet', async () => {
+  const { composer } = await openComposer()
+  const field = document.createElement('textarea')
+  field.value = 'Ola\t5'
+  composer.fields.body = field
+  composer.edit({ body: field.value })
+  await addFormatting(composer)
+  expect(composer.caret).toBe('Ola    5'.length)
+})
+
 const refused = (status: number, code: string) => new ApiError(status, code, code)
 const pass = (milliseconds: number) => vi.advanceTimersByTimeAsync(milliseconds)
 

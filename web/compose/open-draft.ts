@@ -5,7 +5,7 @@ import type { QuickReply } from '../workspace/workspace-commands.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
-import { textToHtml } from './composer-html.ts'
+import { expandTabs, textToHtml } from './composer-html.ts'
 import { IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import { buildReplyDraft } from './reply-draft.ts'
@@ -168,6 +168,8 @@ function withQuickReply(quick: QuickReply | undefined, draft: ComposerDraft): { 
   if (!quick?.body.trim()) return { draft, caret: 0 }
   const { body } = quick
   quick.onTaken()
-  const html = draft.html === undefined ? undefined : textToHtml(body) + draft.html.replace(/^<p><\/p>/, '')
-  return { draft: { ...draft, body: body + draft.body, ...(html !== undefined && { html }) }, caret: body.length }
+  const withText = { ...draft, body: body + draft.body }
+  if (draft.html === undefined) return { draft: withText, caret: body.length }
+  const html = textToHtml(body) + draft.html.replace(/^<p><\/p>/, '')
+  return { draft: { ...withText, html }, caret: expandTabs(body).length }
 }

@@ -3,7 +3,7 @@ import { Confirmation } from '../../ui/Confirmation.tsx'
 import { CheckField, Field } from '../../ui/Field.tsx'
 import { Form } from '../../ui/Form.tsx'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
-import { textToHtml } from '../composer-html.ts'
+import { expandTabs, textToHtml } from '../composer-html.ts'
 import type { RichTextHandle } from '../editor/RichTextEditor.tsx'
 import { categoriesOf } from './TemplateList.tsx'
 import type { TemplatesModel } from './use-templates.ts'
@@ -86,7 +86,7 @@ export function TemplateEditor({ model, formId }: { model: TemplatesModel; formI
                 type="button"
                 disabled={locked}
                 onClick={() => {
-                  caret.current = plainBody.current!.selectionStart
+                  caret.current = expandTabs(body.slice(0, plainBody.current!.selectionStart)).length
                   form.change({ html: textToHtml(body) })
                 }}
               >
