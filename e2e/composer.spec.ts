@@ -430,7 +430,7 @@ test("the browser's own menu opens in a text, so that misspelled words can be co
   await expect(page.getByRole('menuitem', { name: 'Paste' })).toBeVisible()
 })
 
-test('the keyboard leads from the subject to the text, and the cursor never hides behind the toolbar', async ({
+test('the keyboard leads from the subject to the text, and the cursor never hides behind the buttons', async ({
   page,
   composer,
 }) => {
@@ -442,6 +442,12 @@ test('the keyboard leads from the subject to the text, and the cursor never hide
   await page.keyboard.press('Enter')
   await expect(composer.getByRole('group', { name: 'Message formatting' })).toBeVisible()
   await page.keyboard.press('Control+End')
+  await page.keyboard.press('Enter')
+  const [emptyLine, files] = await Promise.all([
+    composer.locator('.rich-text > :last-child').boundingBox(),
+    composer.getByRole('button', { name: 'Attach files' }).boundingBox(),
+  ])
+  expect(emptyLine!.y + emptyLine!.height).toBeLessThan(files!.y)
   for (let line = 0; line < 60; line++) await page.keyboard.press('ArrowUp')
   await page.keyboard.type('here')
   const [line, tools] = await Promise.all([

@@ -27,8 +27,8 @@ import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
 
-/** The toolbar covers the top of the text while scrolling. The caret must not be hidden under it. */
-const SCROLL_MARGIN = { top: 60, right: 0, bottom: 12, left: 0 }
+/** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
+const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
 
 interface EditorEvents {
   onChange(html: string, text: string): void
