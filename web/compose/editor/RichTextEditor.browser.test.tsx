@@ -214,6 +214,37 @@ test('each line of pasted text becomes a list item', async () => {
   expect(written()).toBe('<p>Bring:</p><ul><li>eggs</li><li>milk</li></ul><p>Thanks</p>')
 })
 
+test.each(['Bulleted list', 'Quote'])(
+  'a second click on "%s" removes it from a text that is selected as a whole',
+  async (name) => {
+    const { text, button, written } = await open('<p>one</p><p>two</p>')
+    await text.click()
+    await userEvent.keyboard('{Control>}a{/Control}')
+    await button(name).click()
+    expect(written()).toMatch(/^<(ul|blockquote)>/)
+    await button(name).click()
+    expect(written()).toBe('<p>one</p><p>two</p>')
+  },
+)
+
+test('the numbers of a list continue below a line that divides it, and without that line it is one list again', async () => {
+  const { text, written } = await open('<ol><li>one</li><li>two</li><li>three</li></ol>')
+  await text.getByText('two').click()
+  await userEvent.keyboard('{Home}{Backspace}')
+  expect(written()).toBe('<ol><li>one</li></ol><p>two</p><ol start="2"><li>three</li></ol>')
+  await userEvent.keyboard('{Backspace}')
+  expect(written()).toBe('<ol><li>onetwo</li><li>three</li></ol>')
+})
+
+test('lists with numbers of their own keep them', async () => {
+  const { text, written } = await open('<ol><li>go</li></ol><p></p><ol><li>back</li><li>home</li></ol>')
+  await text.getByText('go').click()
+  await userEvent.keyboard('{ArrowDown}{Backspace}')
+  expect(written()).toBe('<ol><li>go</li></ol><ol><li>back</li><li>home</li></ol>')
+  await userEvent.keyboard('{ArrowDown}{Home}{Backspace}')
+  expect(written()).toBe('<ol><li>go</li></ol><p>back</p><ol><li>home</li></ol>')
+})
+
 /** The styles that Chromium and Safari add when copying from a dark page. */
 const COMPUTED_STYLE =
   'color: #dce5ed; font-size: 15px; -webkit-text-stroke-width: 0px; background-color: rgb(16, 37, 41)'

@@ -5,6 +5,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
 import { CopyMarker } from './copy-marker.ts'
+import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
@@ -66,6 +67,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     ...tableExtensions,
     CopyMarker.configure({ previews }),
+    DividedLists,
     EnterAfterAccent,
     InlineImage.configure({ previews }),
     ListEnter,
