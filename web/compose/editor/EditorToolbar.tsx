@@ -17,7 +17,7 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { splitLines } from './line-commands.ts'
+import { skipLastLine, splitLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -43,9 +43,14 @@ const MARKS: Toggle[] = [
   ['strike', 'Strikethrough', Strikethrough, (chain) => chain.toggleStrike()],
 ]
 const BLOCKS: Toggle[] = [
-  ['bulletList', 'Bulleted list', List, (chain) => chain.command(splitLines).toggleBulletList()],
-  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.command(splitLines).toggleOrderedList()],
-  ['blockquote', 'Quote', TextQuote, (chain) => chain.toggleBlockquote()],
+  ['bulletList', 'Bulleted list', List, (chain) => chain.command(skipLastLine).command(splitLines).toggleBulletList()],
+  [
+    'orderedList',
+    'Numbered list',
+    ListOrdered,
+    (chain) => chain.command(skipLastLine).command(splitLines).toggleOrderedList(),
+  ],
+  ['blockquote', 'Quote', TextQuote, (chain) => chain.command(skipLastLine).toggleBlockquote()],
 ]
 
 export function EditorToolbar(props: EditorToolbarProps) {

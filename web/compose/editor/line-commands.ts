@@ -20,6 +20,19 @@ export const splitLines: Command = ({ tr, editor }) => {
   return true
 }
 
+/** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */
+export const skipLastLine: Command = ({ tr }) => {
+  const { selection, doc } = tr
+  const { from, to } = selection
+  const end = doc.content.size - doc.lastChild!.nodeSize
+  if (!isEmptyLine(doc.lastChild) || from >= end || to <= end) return true
+  tr.delete(end, doc.content.size)
+  // Tiptap only removes the format of a list or quote if the selection is in it.
+  if (selection instanceof TextSelection || tr.doc.childCount === 1)
+    tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(end)))
+  return true
+}
+
 /** Makes an empty line below other content of a list item the next item. */
 export const startNextItem: Command = ({ tr }) => {
   const { $from } = tr.selection
