@@ -317,6 +317,20 @@ test('an open message shows changes made elsewhere, and stays unread if the user
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
 
+test('an open message shows its current folder when another device moves it several times', async () => {
+  const server = new TestServer(3)
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m2')
+  await clock.advance(1)
+  for (const folder of ['archive', 'trash', 'inbox']) {
+    server.change((messages) =>
+      messages.map((one) => (one.id === 'm2' ? { ...one, mailboxIds: { [folder]: true } } : one)),
+    )
+    await clock.advance(20_000)
+    expect(mail().message?.mailboxIds).toEqual({ [folder]: true })
+  }
+})
+
 test('a message is closed if its id now belongs to another one, as after restoring a mail server from a backup', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

@@ -76,32 +76,33 @@ export function offerOpenMessage(core: StoreCore): void {
   )
 }
 
-/** Updates the open message when its row changes. */
+/** Updates the open message when its row changes, and after each change of the mailbox if the row has left the list. */
 function followRow(core: StoreCore): void {
   let lastRow: MailMessage | undefined
-  const rowOfOpened = () => core.list.state.rows.find(({ id }) => id === core.state.opened?.id)
-  core.effect(
-    () => [rowOfOpened()],
-    (row) => {
-      const { opened } = core.state
-      const hasLeft = !row && lastRow !== undefined && lastRow.id === opened?.id
-      const isDifferent = row && opened && row.receivedAt !== opened.receivedAt
-      // After a mail server is restored from a backup, it may assign the ids of lost messages to new ones.
-      if (isDifferent) deselect(core)
-      else if (row && opened && lastRow?.id === row.id) core.set({ opened: withRowState(opened, row) })
-      lastRow = row
-      return hasLeft ? lookForOpened(core, opened) : undefined
-    },
-  )
+  const inputs = () => {
+    const row = core.list.state.rows.find(({ id }) => id === core.state.opened?.id)
+    return [row, row ? undefined : core.list.state.lastPage?.state] as const
+  }
+  core.effect(inputs, (row) => {
+    const { opened } = core.state
+    const wasListed = lastRow !== undefined && lastRow.id === opened?.id
+    const isDifferent = row && opened && row.receivedAt !== opened.receivedAt
+    // After a mail server is restored from a backup, it may assign the ids of lost messages to new ones.
+    if (isDifferent) deselect(core)
+    else if (row && opened && wasListed) core.set({ opened: withRowState(opened, row) })
+    if (row || !opened) lastRow = row
+    return !row && wasListed ? lookForOpened(core, opened) : undefined
+  })
 }
 
-/** Called when the open message has left the list, because it was moved or deleted on another device. */
+/** Called when the open message is no longer in the list, because it was moved or deleted on another device. */
 function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | undefined {
   if (core.source.mode !== 'live') return undefined
   const isOpen = () => core.state.opened?.id === opened.id
+  const correct = trackMessageChanges(core)
   return core.request(
     (signal) => core.source.message(opened.id, signal),
-    (message) => isOpen() && core.set({ opened: withRowState(core.state.opened!, message) }),
+    (message) => isOpen() && core.set({ opened: withRowState(core.state.opened!, correct(message)) }),
     (error) => isOpen() && error instanceof ApiError && error.status === 404 && core.set({ messageGone: true }),
   )
 }
