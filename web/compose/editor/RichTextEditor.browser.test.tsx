@@ -513,6 +513,18 @@ async function visibleImages(...cids: string[]): Promise<Partial<RichTextEditorP
   return { images, localImages }
 }
 
+test('the line below an inserted photo is visible', async () => {
+  const canvas = new OffscreenCanvas(16, 3000)
+  canvas.getContext('2d')
+  const photo = await canvas.convertToBlob({ type: 'image/jpeg' })
+  const image = { ...picture('a'), type: photo.type, size: photo.size }
+  const { text, handle } = await open('', { images: [image], localImages: new Map([[image.cid!, photo]]) })
+  handle.focus()
+  handle.insertImage(image, 16)
+  await expect.poll(() => text.element().clientHeight).toBeGreaterThan(3000)
+  await expect.element(text.getByRole('paragraph')).toBeInViewport()
+})
+
 test('inserts images in order, and restores all copies of a removed one with a single undo', async () => {
   const images = [picture('a'), picture('b')]
   const { text, handle, button, written } = await open('<p>before</p>', { images })
