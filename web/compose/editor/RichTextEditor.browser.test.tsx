@@ -764,6 +764,18 @@ test('phones select the image above before they delete it', async () => {
   expect(written()).toBe('<p>See</p><p><br></p>')
 })
 
+test.each(['See{Delete}', 'Mira{Home}{Backspace}'])(
+  '%s next to an image selects it before it is deleted',
+  async (keys) => {
+    const image = '<img src="cid:a@tavro.invalid" alt="">'
+    const { text, written } = await open(`<p></p>${image}<p></p>`, { images: [picture('a')] })
+    await userEvent.click(text.element().querySelectorAll('p')[keys.startsWith('See') ? 0 : 1]!)
+    await userEvent.keyboard(keys)
+    expect(text.element().querySelector('.selected')).not.toBeNull()
+    expect(written()).toContain(image)
+  },
+)
+
 test('phones keep the size of text that joins a line above an image', async () => {
   const { text, written } = await open('<p>abc</p><img src="cid:a@tavro.invalid"><p>def</p>', {
     images: [picture('a')],

@@ -51,7 +51,7 @@ export function ensureLineBelow(tr: Transaction, position: number): true {
   const { parent, parentOffset } = $position
   if (!parent.isTextblock || parentOffset < parent.content.size) return true
   const below = tr.doc.resolve($position.after()).nodeAfter
-  if (below && !isEmptyLine(below)) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
+  if (below && !startsWithEmptyLine(below)) tr.insert($position.after(), parent.type.schema.nodes.paragraph!.create())
   return true
 }
 
@@ -76,8 +76,27 @@ export function leaveImage(view: EditorView): boolean {
   if (!isAtImage(view)) return false
   const { selection, schema, tr } = view.state
   const { to, $to } = selection
-  if (!isEmptyLine($to.nodeAfter)) tr.insert(to, schema.nodes.paragraph!.create())
+  if (!startsWithEmptyLine($to.nodeAfter)) tr.insert(to, schema.nodes.paragraph!.create())
   view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1)).scrollIntoView())
+  return true
+}
+
+/**
+ * Selects the image next to the caret when Backspace or Delete is pressed at the edge of a line with text. ProseMirror
+ * would delete the image, which people who want to join two lines don't expect.
+ */
+export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boolean {
+  const { doc, selection, tr } = view.state
+  const { $from, empty } = selection
+  const isForward = key === 'Delete'
+  const isDeletion = isForward || key === 'Backspace'
+  const edge = isForward ? $from.parent.content.size : 0
+  if (!isDeletion || !empty || !$from.parent.childCount || $from.parentOffset !== edge || !$from.depth) return false
+  const $edge = doc.resolve(isForward ? $from.after() : $from.before())
+  const image = isForward ? $edge.nodeAfter : $edge.nodeBefore
+  if (image?.type.name !== 'inlineImage') return false
+  const start = isForward ? $edge.pos : $edge.pos - image.nodeSize
+  view.dispatch(tr.setSelection(NodeSelection.create(doc, start)).scrollIntoView())
   return true
 }
 
@@ -115,8 +134,8 @@ export function keepLineOfImage(
   }
   if (!isRemoved) return null
   const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
-  const isBelowEmptyLine = !isEmptyLine(nodeAfter) && isEmptyLine(nodeBefore)
-  if (!isEmptyLine(nodeAfter) && !isBelowEmptyLine) tr.insert(place, schema.nodes.paragraph!.create())
+  const isBelowEmptyLine = !startsWithEmptyLine(nodeAfter) && isEmptyLine(nodeBefore)
+  if (!startsWithEmptyLine(nodeAfter) && !isBelowEmptyLine) tr.insert(place, schema.nodes.paragraph!.create())
   return tr.setSelection(TextSelection.create(tr.doc, isBelowEmptyLine ? place - 1 : place + 1)).scrollIntoView()
 }
 
@@ -148,4 +167,9 @@ function isAtImage({ state: { selection } }: EditorView): boolean {
 
 function isEmptyLine(node: DocumentNode | null): boolean {
   return node?.isTextblock === true && node.childCount === 0
+}
+
+/** Whether people can write here without changing a line. A quote that was divided starts with a line break. */
+function startsWithEmptyLine(node: DocumentNode | null): boolean {
+  return isEmptyLine(node) || (node?.isTextblock === true && node.firstChild?.type.name === 'hardBreak')
 }

@@ -19,6 +19,7 @@ import {
   deleteBackward,
   ensureLineBelow,
   leaveImage,
+  selectNextImage,
   startComposition,
   typeBelowImage,
 } from './line-commands.ts'
@@ -91,6 +92,7 @@ export class MessageEditor {
         clipboardTextParser: pastedText,
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
+        handleKeyDown: selectNextImage,
         handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
         handleDOMEvents: {
           focus: restoreCaret,
