@@ -686,6 +686,15 @@ test('composed text is not lost after pressing Arrow Up several times below an i
   expect(written()).toMatch(`<p>日</p>${image}`)
 })
 
+test('Arrow Right goes to the end of a selected text, also if the browser ignores it, as Safari does above an image', async () => {
+  const { text, written } = await open('<img src="cid:a@tavro.invalid"><p>See</p>', { images: [picture('a')] })
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  text.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
+  await userEvent.keyboard('!')
+  expect(written()).toContain('<p>See!</p>')
+})
+
 test('typing continues below an image after a click beside it', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="a">'
   const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))

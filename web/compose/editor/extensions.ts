@@ -1,6 +1,7 @@
 import { Extension, type Extensions } from '@tiptap/core'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
+import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
@@ -18,6 +19,17 @@ import { ReadableTextStyle } from './text-style.ts'
 const Redo = Extension.create({
   name: 'redoKeys',
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
+})
+
+/**
+ * Arrow Right after Ctrl+A goes to the end. Safari ignores the key if the text begins with an image, and the next letter
+ * would replace the whole text.
+ */
+const LeaveSelectedText = Extension.create({
+  name: 'leaveSelectedText',
+  addKeyboardShortcuts: () => ({
+    ArrowRight: ({ editor }) => editor.state.selection instanceof AllSelection && editor.commands.focus('end'),
+  }),
 })
 
 /** Tab indents the items of lists. If it can't, it must not leave the text, where the next words would be lost. */
@@ -70,6 +82,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     DividedLists,
     EnterAfterAccent,
     InlineImage.configure({ previews }),
+    LeaveSelectedText,
     ListEnter,
     ListTab,
     Redo,
