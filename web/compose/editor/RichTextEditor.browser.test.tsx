@@ -521,6 +521,7 @@ test('the line below an inserted photo is visible', async () => {
   const { text, handle } = await open('', { images: [image], localImages: new Map([[image.cid!, photo]]) })
   handle.focus()
   handle.insertImage(image, 16)
+  handle.insertText('See')
   await expect.poll(() => text.element().clientHeight).toBeGreaterThan(3000)
   await expect.element(text.getByRole('paragraph')).toBeInViewport()
 })

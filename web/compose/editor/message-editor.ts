@@ -352,11 +352,11 @@ export class MessageEditor {
 
   /** An image has no height until it has loaded. A photo would then move the caret below it out of view. */
   #showCaretBelow(position: number): void {
-    const { view, commands } = this.framework
+    const { view } = this.framework
     const inserted = view.nodeDOM(position - 1)
     if (!(inserted instanceof HTMLElement)) return
     const image = inserted.querySelector('img')
-    image?.addEventListener('load', () => view.hasFocus() && commands.scrollIntoView(), { once: true })
+    image?.addEventListener('load', () => view.hasFocus() && this.framework.commands.scrollIntoView(), { once: true })
   }
 
   /** A new image can be inserted before the parent component has added it to `images`. */
