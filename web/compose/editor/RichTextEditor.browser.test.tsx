@@ -835,6 +835,21 @@ test('typing continues below a pasted table or image', async () => {
   expect(written()).toMatch(/>Oar<\/p><img [^>]+><p[^>]*>wood<\/p><\/td>/)
 })
 
+test('typing continues below cells that were copied from a table', async () => {
+  const { text, written } = await open(
+    '<table><tr><td>Ola</td><td>5</td></tr><tr><td>Jan</td></tr></table><p>Marks:</p>',
+  )
+  const cells = text.element().querySelectorAll('td')
+  await userEvent.dragAndDrop(cells[0]!, cells[1]!)
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.click(text.getByText('Marks:'))
+  await userEvent.keyboard('{End}{Enter}')
+  paste(text.element(), clipboardData.getData('text/html'))
+  await userEvent.keyboard('Bye')
+  expect(written()).toMatch(/<p>Marks:<\/p><table.*>5<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/)
+})
+
 test('typing continues below a table at the end of an inserted template', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()

@@ -27,6 +27,7 @@ import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
+import { rowsToTable } from './tables.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -305,10 +306,11 @@ export class MessageEditor {
    * Continues below a pasted image or table. Otherwise, the next keystroke would replace the image or change the last
    * cell.
    */
-  #pasteBlocks(slice: Slice): boolean {
+  #pasteBlocks(pasted: Slice): boolean {
     const { view } = this.framework
-    if (slice.size > 0) leaveImage(view)
+    if (pasted.size > 0) leaveImage(view)
     const { state } = view
+    const slice = rowsToTable(pasted)
     const { name } = slice.content.lastChild?.type ?? {}
     if (name !== 'inlineImage' && (name !== 'table' || this.framework.isActive('table'))) return false
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')

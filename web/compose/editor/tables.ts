@@ -1,5 +1,6 @@
 import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import { Fragment, Slice } from '@tiptap/pm/model'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { isLight } from './text-style.ts'
 
@@ -44,6 +45,13 @@ export const tableExtensions: Extensions = [
     },
   }),
 ]
+
+/** Makes a table of rows that were copied without the rest of theirs. */
+export function rowsToTable(slice: Slice): Slice {
+  const { type } = slice.content.firstChild ?? {}
+  if (type?.name !== 'tableRow') return slice
+  return new Slice(Fragment.from(type.schema.nodes.table!.create(null, slice.content)), 0, 0)
+}
 
 function styleOf(element: HTMLElement): string {
   return element.getAttribute('style') ?? ''
