@@ -850,6 +850,14 @@ test('typing continues below cells that were copied from a table', async () => {
   expect(written()).toMatch(/<p>Marks:<\/p><table.*>5<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/)
 })
 
+test('typing after cells were pasted into a table adds to the last one, instead of replacing them', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td></td><td></td></tr></table>')
+  await userEvent.click(text.element().querySelectorAll('td')[1]!)
+  paste(text.element(), '<table><tr><td>4</td><td>5</td></tr></table>')
+  await userEvent.keyboard('+')
+  expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
+})
+
 test('typing continues below a table at the end of an inserted template', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()

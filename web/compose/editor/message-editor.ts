@@ -27,7 +27,7 @@ import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
-import { rowsToTable } from './tables.ts'
+import { pasteCells, rowsToTable } from './tables.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -94,7 +94,7 @@ export class MessageEditor {
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
         handleKeyDown: selectNextImage,
-        handlePaste: (_view, _event, slice) => this.#pasteBlocks(slice),
+        handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
           focus: restoreCaret,
           keyup: restoreCaret,
@@ -306,13 +306,14 @@ export class MessageEditor {
    * Continues below a pasted image or table. Otherwise, the next keystroke would replace the image or change the last
    * cell.
    */
-  #pasteBlocks(pasted: Slice): boolean {
+  #pasteBlocks(event: ClipboardEvent, pasted: Slice): boolean {
     const { view } = this.framework
     if (pasted.size > 0) leaveImage(view)
     const { state } = view
     const slice = rowsToTable(pasted)
     const { name } = slice.content.lastChild?.type ?? {}
-    if (name !== 'inlineImage' && (name !== 'table' || this.framework.isActive('table'))) return false
+    if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
+    if (name !== 'inlineImage' && name !== 'table') return false
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
     const below = continueBelow(transaction.replaceSelection(slice))

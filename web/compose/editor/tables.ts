@@ -1,6 +1,9 @@
 import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { Fragment, Slice } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
+import { handlePaste } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { isLight } from './text-style.ts'
 
@@ -51,6 +54,17 @@ export function rowsToTable(slice: Slice): Slice {
   const { type } = slice.content.firstChild ?? {}
   if (type?.name !== 'tableRow') return slice
   return new Slice(Fragment.from(type.schema.nodes.table!.create(null, slice.content)), 0, 0)
+}
+
+/**
+ * Pastes cells over those of a table, and continues in the last one. ProseMirror selects them instead, so the next
+ * keystroke would replace them all.
+ */
+export function pasteCells(view: EditorView, event: ClipboardEvent, slice: Slice): boolean {
+  if (!handlePaste(view, event, slice)) return false
+  const { doc, selection, tr } = view.state
+  view.dispatch(tr.setSelection(Selection.near(doc.resolve(selection.to), -1)))
+  return true
 }
 
 function styleOf(element: HTMLElement): string {
