@@ -835,19 +835,21 @@ test('typing continues below a pasted table or image', async () => {
   expect(written()).toMatch(/>Oar<\/p><img [^>]+><p[^>]*>wood<\/p><\/td>/)
 })
 
-test('typing continues below cells that were copied from a table', async () => {
-  const { text, written } = await open(
-    '<table><tr><td>Ola</td><td>5</td></tr><tr><td>Jan</td></tr></table><p>Marks:</p>',
-  )
+test.each([
+  ['cells', 2, /<p>Marks:<\/p><table.*>4<.*>5<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/],
+  ['a single cell, as with a triple click,', 1, /<p>Marks:4Bye<\/p>$/],
+])('typing continues after %s copied from a table', async (_, count, html) => {
+  const { text, written } = await open('<table><tr><td>4</td><td>5</td></tr><tr><td>6</td></tr></table><p>Marks:</p>')
   const cells = text.element().querySelectorAll('td')
-  await userEvent.dragAndDrop(cells[0]!, cells[1]!)
+  if (count === 1) await userEvent.tripleClick(cells[0]!)
+  else await userEvent.dragAndDrop(cells[0]!, cells[1]!)
   const clipboardData = new DataTransfer()
   text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
   await userEvent.click(text.getByText('Marks:'))
-  await userEvent.keyboard('{End}{Enter}')
+  await userEvent.keyboard('{End}')
   paste(text.element(), clipboardData.getData('text/html'))
   await userEvent.keyboard('Bye')
-  expect(written()).toMatch(/<p>Marks:<\/p><table.*>5<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/)
+  expect(written()).toMatch(html)
 })
 
 test('typing after cells were pasted into a table adds to the last one, instead of replacing them', async () => {

@@ -27,7 +27,7 @@ import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
-import { pasteCells, rowsToTable } from './tables.ts'
+import { completeCells, pasteCells } from './tables.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -90,6 +90,7 @@ export class MessageEditor {
         scrollThreshold: SCROLL_MARGIN,
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
+        transformPasted: completeCells,
         clipboardTextParser: pastedText,
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
@@ -306,11 +307,10 @@ export class MessageEditor {
    * Continues below a pasted image or table. Otherwise, the next keystroke would replace the image or change the last
    * cell.
    */
-  #pasteBlocks(event: ClipboardEvent, pasted: Slice): boolean {
+  #pasteBlocks(event: ClipboardEvent, slice: Slice): boolean {
     const { view } = this.framework
-    if (pasted.size > 0) leaveImage(view)
+    if (slice.size > 0) leaveImage(view)
     const { state } = view
-    const slice = rowsToTable(pasted)
     const { name } = slice.content.lastChild?.type ?? {}
     if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
     if (name !== 'inlineImage' && name !== 'table') return false

@@ -49,11 +49,12 @@ export const tableExtensions: Extensions = [
   }),
 ]
 
-/** Makes a table of rows that were copied without the rest of theirs. */
-export function rowsToTable(slice: Slice): Slice {
-  const { type } = slice.content.firstChild ?? {}
-  if (type?.name !== 'tableRow') return slice
-  return new Slice(Fragment.from(type.schema.nodes.table!.create(null, slice.content)), 0, 0)
+/** Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. */
+export function completeCells(slice: Slice): Slice {
+  const { firstChild: row, childCount } = slice.content
+  if (row?.type.name !== 'tableRow') return slice
+  if (childCount === 1 && row.childCount === 1) return Slice.maxOpen(row.child(0).content)
+  return new Slice(Fragment.from(row.type.schema.nodes.table!.create(null, slice.content)), 0, 0)
 }
 
 /**
