@@ -163,19 +163,21 @@ async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
     source.mailboxes(),
     source.writingOptions?.() ?? NO_WRITING_OPTIONS,
   ])
-  // Stalwart lists a mail account for people who only share a calendar, and then denies access to it.
-  if (
-    folders.status === 'rejected' &&
-    folders.reason instanceof ApiError &&
-    folders.reason.code === 'PERMISSION_DENIED'
-  )
-    return { ...previous, source, boxes: [] }
+  if (folders.status === 'rejected' && isInaccessible(folders.reason)) return { ...previous, source, boxes: [] }
   if (folders.status === 'rejected')
     return { ...previous, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
   const loaded = { ...previous, source, boxes: folders.value }
   if (options.status === 'fulfilled') return { ...loaded, options: options.value }
   if (previous.options !== NO_WRITING_OPTIONS) return loaded
   return { ...loaded, warning: 'Mail loaded, but writing and mail actions are unavailable. Refresh to retry.' }
+}
+
+/**
+ * Whether the user has no access to the mail of this account, or no longer. Stalwart also lists a mail account for people
+ * who only share a calendar.
+ */
+function isInaccessible(error: unknown): boolean {
+  return error instanceof ApiError && ['PERMISSION_DENIED', 'INVALID_ACCOUNT'].includes(error.code)
 }
 
 const READ_ONLY_RIGHTS = {

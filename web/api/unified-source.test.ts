@@ -62,6 +62,18 @@ test.each([
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
 
+test.each(['PERMISSION_DENIED', 'INVALID_ACCOUNT'])(
+  'leaves out an account that is no longer shared (%s)',
+  async (code) => {
+    const { source, work } = twoAccounts()
+    const folders = await source.mailboxes()
+    const fail = () => Promise.reject(new ApiError(403, code, 'No.'))
+    Object.assign(work.beforeResponse, { page: fail, mailboxes: fail })
+    expect((await source.mailboxes()).length).toBeLessThan(folders.length)
+    expect((await readAll(source)).last).toMatchObject({ total: 120, sourceErrors: [] })
+  },
+)
+
 test('continues a list while new mail arrives', async () => {
   const { source, work } = twoAccounts()
   const messageCount = work.messages.length

@@ -9,6 +9,8 @@ export const readFailures: Omit<ReadRules, 'methods'> = {
     cannotCalculateChanges: [409, 'CHANGES_EXPIRED', 'Mail update history expired.'],
     forbidden: PERMISSION,
     accountReadOnly: PERMISSION,
+    // The response of Cyrus once an account is no longer shared with the user.
+    accountNotFound: PERMISSION,
   },
   failed: [502, 'METHOD_FAILED', 'The mail server could not complete this read operation.'],
 }

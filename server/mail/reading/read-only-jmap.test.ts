@@ -66,6 +66,7 @@ test.each<[string, [string, JsonObject, string][], string]>([
   ['a response for another call', [['Email/changes', { accountId: 'a' }, 'other']], 'METHOD_FAILED'],
   ['an expired state', [['error', { type: 'cannotCalculateChanges' }, 'tavro']], 'CHANGES_EXPIRED'],
   ['a missing permission', [['error', { type: 'forbidden' }, 'tavro']], 'PERMISSION_DENIED'],
+  ['an account that is no longer shared', [['error', { type: 'accountNotFound' }, 'tavro']], 'PERMISSION_DENIED'],
 ])('reports %s', async (_, response, code) => {
   await expect(withResponses({ 'Email/changes': response }).mail.call('Email/changes')).rejects.toMatchObject({ code })
 })
