@@ -513,17 +513,17 @@ async function visibleImages(...cids: string[]): Promise<Partial<RichTextEditorP
   return { images, localImages }
 }
 
-test('the line below an inserted photo is visible', async () => {
+test.each([1, 2])('the line below a photo that was inserted after %i of 2 letters is visible', async (caret) => {
   const canvas = new OffscreenCanvas(16, 3000)
   canvas.getContext('2d')
   const photo = await canvas.convertToBlob({ type: 'image/jpeg' })
   const image = { ...picture('a'), type: photo.type, size: photo.size }
-  const { text, handle } = await open('', { images: [image], localImages: new Map([[image.cid!, photo]]) })
-  handle.focus()
+  const { text, handle } = await open('<p>ab</p>', { images: [image], localImages: new Map([[image.cid!, photo]]) })
+  handle.focus(caret)
   handle.insertImage(image, 16)
   handle.insertText('See')
   await expect.poll(() => text.element().clientHeight).toBeGreaterThan(3000)
-  await expect.element(text.getByRole('paragraph')).toBeInViewport()
+  await expect.element(text.getByRole('paragraph').last()).toBeInViewport()
 })
 
 test('inserts images in order, and restores all copies of a removed one with a single undo', async () => {

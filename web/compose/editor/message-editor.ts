@@ -356,7 +356,9 @@ export class MessageEditor {
   /** An image has no height until it has loaded. A photo would then move the caret below it out of view. */
   #showCaretBelow(position: number): void {
     const { view } = this.framework
-    const inserted = view.nodeDOM(position - 1)
+    const $position = view.state.doc.resolve(position)
+    // An image that divides a line is above the rest of it.
+    const inserted = view.nodeDOM(($position.parent.isTextblock ? $position.before() : position) - 1)
     if (!(inserted instanceof HTMLElement)) return
     const image = inserted.querySelector('img')
     image?.addEventListener('load', () => view.hasFocus() && this.framework.commands.scrollIntoView(), { once: true })
