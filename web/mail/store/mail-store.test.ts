@@ -317,6 +317,15 @@ test('an open message shows changes made elsewhere, and stays unread if the user
   expect(server.messages.map(({ star, unread }) => [star, unread])[1]).toEqual([false, true])
 })
 
+test('the list is updated as soon as one of its messages turns out to be gone', async () => {
+  const server = new TestServer(3)
+  const { mail, ids } = await openMailbox(server)
+  server.remove('m2')
+  mail().select('m2')
+  await flushPromises()
+  expect(ids()).toEqual(['m1', 'm3'])
+})
+
 test('an open message shows its current folder when another device moves it several times', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

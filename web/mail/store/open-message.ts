@@ -103,8 +103,12 @@ function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | und
   return core.request(
     (signal) => core.source.message(opened.id, signal),
     (message) => isOpen() && core.set({ opened: withRowState(core.state.opened!, correct(message)) }),
-    (error) => isOpen() && error instanceof ApiError && error.status === 404 && core.set({ messageGone: true }),
+    (error) => isOpen() && isGone(error) && core.set({ messageGone: true }),
   )
+}
+
+function isGone(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 404
 }
 
 export function select(core: StoreCore, id: string, open = true): void {
@@ -194,6 +198,8 @@ function loadMessage(core: StoreCore, id: string): () => void {
     (error) => {
       const detailError = errorMessage(error, 'This message could not load.')
       core.set({ detailError, detailUnshowable: isDisplayError(error), detailLoading: false })
+      // The list is outdated. Another device may have just saved this draft again, which replaces it.
+      if (isGone(error)) core.checkMail()
     },
   )
   return () => {
