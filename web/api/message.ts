@@ -24,6 +24,8 @@ export interface MailMessage {
   isDraft: boolean
   /** A draft that was saved by Tavro and can be opened in the composer again. */
   editableDraft: boolean
+  /** The id that such a draft keeps when it is saved again, which replaces the message. */
+  permanentDraftId?: string
   unread: boolean
   star: boolean
   /** The local time, or empty if the date is invalid. */

@@ -61,6 +61,7 @@ export function normalizeMessage(email: Email, mailboxes: readonly MailFolder[])
     references: email.references ?? [],
     inReplyTo: email.inReplyTo ?? [],
     editableDraft: Boolean(keywords.$draft && email['header:X-Tavro-Draft-Id:asText']),
+    permanentDraftId: email['header:X-Tavro-Draft-Id:asText'] ?? undefined,
     ...receivedTime(new Date(email.receivedAt)),
     ...keywordFields(keywords),
     ...folderFields(email.mailboxIds, mailboxes),

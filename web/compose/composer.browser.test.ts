@@ -337,6 +337,14 @@ test.each([
   expect(composer.state.files.error).toMatch(missing)
 })
 
+test('a draft that another device has just saved again opens with the text of that device', async () => {
+  const loadDraft = async () => Promise.reject(refused(409, 'DRAFT_CHANGED'))
+  const loadCurrentDraft = async (draftId: string) =>
+    ({ id: 'new', draftId, body: 'At home', attachments: [] }) as never
+  const { composer } = await openComposer({ draftId: 'old', permanentDraftId: 'd' }, { loadDraft, loadCurrentDraft })
+  expect(composer.state).toMatchObject({ error: '', record: { draft: { id: 'new', body: 'At home' } } })
+})
+
 test('a text that was too long is saved after it was changed', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(400, 'INVALID_DRAFT'))

@@ -1,5 +1,7 @@
+import type { DraftRecord } from '../../shared/mail/drafts.ts'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import { addressListText, typedAddresses, wildcardIdentity } from '../../shared/mail/mail-address.ts'
+import { ApiError } from '../api/request.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import type { QuickReply } from '../workspace/workspace-commands.ts'
 import type { Composer } from './composer.ts'
@@ -85,8 +87,19 @@ export async function load(composer: Composer, { unsigned = false } = {}): Promi
 }
 
 async function loadSaved(composer: Composer, id: string): Promise<void> {
-  const draft = await composer.whileOpen(composer.source!.loadDraft!(id, composer.signal))
+  const draft = await composer.whileOpen(loadCurrent(composer, id))
   composer.setRecord(newRecord(draft, draftFingerprint(draft)), { busy: false })
+}
+
+/** Also finds a draft that another device has just saved again, which gives it another id. */
+async function loadCurrent({ source, signal, intent }: Composer, id: string): Promise<DraftRecord> {
+  try {
+    return await source!.loadDraft!(id, signal)
+  } catch (error) {
+    const { permanentDraftId } = intent
+    if (!permanentDraftId || !(error instanceof ApiError) || error.code !== 'DRAFT_CHANGED') throw error
+    return source!.loadCurrentDraft!(permanentDraftId).catch(() => Promise.reject(error))
+  }
 }
 
 async function createDraft(composer: Composer, unsigned: boolean): Promise<void> {

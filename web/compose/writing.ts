@@ -14,6 +14,7 @@ export interface ComposeIntent {
   reply?: ReplyRequest
   /** The saved draft to open. */
   draftId?: string
+  permanentDraftId?: string
   fields?: Partial<MailtoFields>
   files?: File[]
   /** The initial sender. */
@@ -135,7 +136,7 @@ export class Writing extends Store<WritingState> {
         commands.set({
           composeFrom: (messageId, fields) => this.#openFor(messageId, { fields }),
           reply: (request) => this.#reply(request),
-          editDraft: (id, source) => this.#editDraft(id, source),
+          editDraft: (id, options) => this.#editDraft(id, options),
           isBeingSent: (id, source) => this.state.isHidden && source.mode === 'live' && isOpenIn(source, id),
         })
         return () =>
@@ -168,9 +169,12 @@ export class Writing extends Store<WritingState> {
     })
   }
 
-  async #editDraft(draftId: string, source?: LiveSource): Promise<void> {
+  async #editDraft(
+    draftId: string,
+    { source, permanentDraftId }: { source?: LiveSource; permanentDraftId?: string } = {},
+  ): Promise<void> {
     if (!source) {
-      this.#openFor(draftId, { draftId }, async (_, id) => ({ draftId: id }))
+      this.#openFor(draftId, { draftId, permanentDraftId }, async (_, id) => ({ draftId: id, permanentDraftId }))
       return
     }
     if (!this.#liveSource || !allSources(this.#liveSource).includes(source)) throw new Error(NOT_CONNECTED)

@@ -20,8 +20,11 @@ export interface WorkspaceCommands {
   /** Opens the composer with a new message from the account of this message. */
   composeFrom(messageId: string, fields: Partial<MailtoFields>): void
   reply(answer: ReplyRequest): void
-  /** Opens a saved draft in the composer. With a source, the id is the one that this account uses. */
-  editDraft(id: string, source?: LiveSource): Promise<void>
+  /**
+   * Opens a saved draft in the composer. With a source, the id is the one that this account uses. `permanentDraftId`
+   * finds the draft even if another device has just saved it again.
+   */
+  editDraft(id: string, options?: { source?: LiveSource; permanentDraftId?: string }): Promise<void>
   /** Whether this draft is being sent, including the period in which that can be undone. */
   isBeingSent(id: string, source: MailSource): boolean
   /** Shows a message of the default account. */

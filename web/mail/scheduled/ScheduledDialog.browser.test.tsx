@@ -95,7 +95,7 @@ test('a canceled message can be edited once it is a draft again', async () => {
   await expect.element(getByText('Writing is unavailable for this mailbox.')).toBeVisible()
   expect(onClose).not.toHaveBeenCalled()
   await button.click()
-  expect(editDraft).toHaveBeenLastCalledWith('email-a', source)
+  expect(editDraft).toHaveBeenLastCalledWith('email-a', { source })
   expect(onClose).toHaveBeenCalledOnce()
 })
 

@@ -71,7 +71,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const edit = ({ id, emailId }: ScheduledItem) =>
     run(
       async () => {
-        await commands.state.editDraft?.(emailId, source)
+        await commands.state.editDraft?.(emailId, { source })
         onClose()
       },
       'The draft could not open.',

@@ -102,8 +102,9 @@ export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickRepl
 
 /** Opens the selected draft. */
 export function editDraft(core: StoreCore): void {
-  const { selected } = core.state
-  if (selected && draftsEnabled(core)) core.workspace.commands.state.editDraft?.(selected)
+  const { selected, opened } = core.state
+  const { permanentDraftId } = opened ?? {}
+  if (selected && draftsEnabled(core)) core.workspace.commands.state.editDraft?.(selected, { permanentDraftId })
 }
 
 /** In the sample mailbox, nothing is sent. A reply is written under its message, a forwarded one in a dialog. */
