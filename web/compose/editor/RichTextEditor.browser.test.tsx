@@ -535,7 +535,8 @@ test('inserts images in order, and restores all copies of a removed one with a s
   for (const image of images) expect(handle.insertImage(image, 480)).toBe(true)
   handle.insertImage(images[0]!, 480)
   const tag = (cid: string) => `<img src="cid:${cid}@tavro.invalid" alt="${cid}.gif" width="480">`
-  const all = `<p>before</p>${tag('a')}${tag('b')}${tag('a')}`
+  // The paragraphs separate them in other mail programs.
+  const all = `<p>before</p>${['a', 'b', 'a'].map((cid) => `<p>${tag(cid)}</p>`).join('')}`
   expect(written()).toBe(all)
   expect(await isStoredUnchanged(all, images)).toBe(true)
   handle.removeImage(images[0]!.cid!)
@@ -739,12 +740,12 @@ test.each(['at a selected image', 'between two images'])(
     handle.captureImagePosition()
     handle.insertImage(images[2]!, 480)
     await userEvent.keyboard('Sea')
-    const html = `${c!.replace('>', ' width="480">')}<p>Sea</p>${b}`
-    expect(written()).toBe(a + html)
+    const inserted = c!.replace('>', ' width="480">')
+    expect(written()).toBe(`<p>${a}</p><p>${inserted}</p><p>Sea</p>${b}`)
     await button('More formatting').click()
     await userEvent.click(figure)
     await button('Insert table').click()
-    expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${html}$`))
+    expect(written()).toMatch(new RegExp(`^${a}<table .*</table><p><br></p>${inserted}<p>Sea</p>${b}$`))
   },
 )
 

@@ -48,8 +48,14 @@ export class ContentWriter {
   }
 
   write(document: DocumentNode): Content {
-    const blocks = withoutTrailingParagraph(document.children).map((block) => this.#block(block))
-    return { html: blocks.map(({ html }) => html).join(''), text: blocks.map(({ text }) => text).join('\n\n') }
+    const blocks = withoutTrailingParagraph(document.children)
+    const contents = blocks.map((block) => this.#block(block))
+    // Other mail programs would show them directly beside each other.
+    const isNextToImage = (index: number) => isImage(blocks[index - 1]) || isImage(blocks[index + 1])
+    const html = contents.map(({ html }, index) =>
+      html && isImage(blocks[index]) && isNextToImage(index) ? `<p>${html}</p>` : html,
+    )
+    return { html: html.join(''), text: contents.map(({ text }) => text).join('\n\n') }
   }
 
   #block(block: DocumentNode): Content {
@@ -77,6 +83,10 @@ function withoutTrailingParagraph(blocks: readonly DocumentNode[]): readonly Doc
   const [before, last] = blocks.slice(-2)
   const hasExtra = last?.type.name === 'paragraph' && last.childCount === 0 && before?.type !== last.type
   return hasExtra ? blocks.slice(0, -1) : blocks
+}
+
+function isImage(block: DocumentNode | undefined): boolean {
+  return block?.type.name === 'inlineImage'
 }
 
 /** Replaces spaces that HTML would collapse or drop with non-breaking ones, and tabs with spaces. */
@@ -138,7 +148,7 @@ function edgeOf(line: Node, side: 'firstChild' | 'lastChild'): Node {
 }
 
 function textOf(node: DocumentNode): string {
-  if (node.type.name === 'inlineImage') return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
+  if (isImage(node)) return node.attrs.alt ? `[Image: ${node.attrs.alt}]` : '[Image]'
   if (node.isTextblock) return plainSpaces(lineText(node))
   if (node.type.name === 'table') return tableText(node)
   if (node.firstChild?.type.name === 'listItem') return listText(node)
