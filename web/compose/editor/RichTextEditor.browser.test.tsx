@@ -697,6 +697,16 @@ test('Arrow Right goes to the end of a selected text, also if the browser ignore
   expect(written()).toContain('<p>See!</p>')
 })
 
+test('typing continues where an image was removed, also if something else returns the focus to the text first', async () => {
+  const html = '<p>See</p><img src="cid:a@tavro.invalid" alt="a"><p>Mira</p>'
+  const { text, button, onChange, written } = await open(html, { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('figure')!)
+  onChange.mockImplementation(() => text.element().focus())
+  await button('Remove image').click()
+  await userEvent.keyboard('sea')
+  expect(written()).toBe('<p>See</p><p>sea</p><p>Mira</p>')
+})
+
 test('typing continues below an image after a click beside it', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="a">'
   const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))

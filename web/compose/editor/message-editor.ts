@@ -172,7 +172,8 @@ export class MessageEditor {
 
   /** Focuses the text again at the last caret position. */
   resume(): void {
-    this.framework.commands.focus()
+    // Tiptap's command does nothing if the text has the focus, even if the browser's caret is elsewhere.
+    this.framework.view.focus()
   }
 
   insertText(text: string): void {
