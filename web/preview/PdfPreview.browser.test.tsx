@@ -32,7 +32,10 @@ function file(objects: string[]): Blob {
   return new Blob([`${source}xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${table}${end}`])
 }
 
-afterEach(() => vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test('shows one page at a time with its text', async () => {
   const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['First page', 'Second page'])} />)
@@ -46,6 +49,13 @@ test('shows one page at a time with its text', async () => {
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('200%')
   await expect.poll(() => screen.container.querySelector('canvas')!.style.width).toBe('600px')
   await expect.element(screen.getByRole('button', { name: 'Next page' })).toBeDisabled()
+})
+
+test('zooms into a building plan on a display with a high resolution', async () => {
+  vi.stubGlobal('devicePixelRatio', 2)
+  const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['Plan'], 3_000)} />)
+  await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('100%')
+  await expect.poll(() => screen.container.querySelector('canvas')!.style.width).toBe('3000px')
 })
 
 test('shows an error for a page that is too large and for an invalid file', async () => {

@@ -16,12 +16,16 @@ export async function drawPage(
   signal.throwIfAborted()
   const scale = zoom || Math.min(2, width / page.getViewport({ scale: 1 }).width)
   const viewport = page.getViewport({ scale })
-  const ratio = Math.min(2, window.devicePixelRatio || 1)
+  // Building plans are too large for the full resolution of a Mac's display.
+  const maxRatio = Math.max(1, Math.sqrt(MAX_PAGE_PIXELS / (viewport.width * viewport.height)))
+  const ratio = Math.min(2, window.devicePixelRatio || 1, maxRatio)
+  const canvasWidth = Math.floor(viewport.width * ratio)
+  const canvasHeight = Math.floor(viewport.height * ratio)
   // Written like this so that NaN fails as well.
-  if (!(viewport.width * viewport.height * ratio ** 2 <= MAX_PAGE_PIXELS)) throw new Error('Page too large')
+  if (!(canvasWidth * canvasHeight <= MAX_PAGE_PIXELS)) throw new Error('Page too large')
 
-  canvas.width = Math.floor(viewport.width * ratio)
-  canvas.height = Math.floor(viewport.height * ratio)
+  canvas.width = canvasWidth
+  canvas.height = canvasHeight
   canvas.style.width = `${viewport.width}px`
   canvas.style.height = `${viewport.height}px`
   const annotations = await visibleAnnotations(page)
