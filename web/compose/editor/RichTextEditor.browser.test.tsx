@@ -769,6 +769,17 @@ test('Enter below an image in a list starts the next item, and ends the list onl
   expect(written()).toMatch(/^<ol><li><p[^>]*>Garden<\/p><img [^>]+><\/li><li>Bath<\/li><\/ol><p>Bye/)
 })
 
+test.each(['<img src="cid:a@tavro.invalid" alt="">', '<ul><li>Church</li></ul>'])(
+  'Backspace corrects an Enter in a list above %s',
+  async (below) => {
+    const html = `<ol><li>Drive</li><li>Turn left${below}</li><li>Ring</li></ol>`
+    const { text, written } = await open(html, { images: [picture('a')] })
+    await userEvent.click(text.getByText('Turn left'))
+    await userEvent.keyboard('{End}!{Enter}{Backspace}{Backspace}')
+    expect(written()!.replace(/<\/?p>/g, '')).toBe(html.replace('left', 'left!'))
+  },
+)
+
 /** Presses Backspace as on an Android keyboard. */
 async function deleteOnPhone(): Promise<void> {
   const commands = ['deleteBackward']

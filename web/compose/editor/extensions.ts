@@ -10,7 +10,7 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import { startNextItem } from './line-commands.ts'
+import { joinItemAbove, startNextItem } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -44,11 +44,14 @@ const ListTab = Extension.create({
  * Enter in an empty line below an image or text in a list starts the next item. Tiptap would end the list, as in an item
  * without any content.
  */
-const ListEnter = Extension.create({
-  name: 'listEnter',
-  // Before the shortcut of list items.
+const ListLines = Extension.create({
+  name: 'listLines',
+  // Before the shortcuts of lists.
   priority: 200,
-  addKeyboardShortcuts: () => ({ Enter: ({ editor }) => editor.commands.command(startNextItem) }),
+  addKeyboardShortcuts: () => ({
+    Enter: ({ editor }) => editor.commands.command(startNextItem),
+    Backspace: ({ editor }) => editor.commands.command(joinItemAbove),
+  }),
 })
 
 /**
@@ -83,7 +86,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     EnterAfterAccent,
     InlineImage.configure({ previews }),
     LeaveSelectedText,
-    ListEnter,
+    ListLines,
     ListTab,
     Redo,
   ]

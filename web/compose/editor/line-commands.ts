@@ -43,6 +43,20 @@ export const startNextItem: Command = ({ tr }) => {
 }
 
 /**
+ * Moves an item with an image, a list or further lines below its text into the item above. Tiptap would move all of it
+ * out of the list, which people don't expect who correct an Enter.
+ */
+export const joinItemAbove: Command = ({ tr }) => {
+  const { $from, empty } = tr.selection
+  const item = $from.node(-1)
+  if (!empty || item?.type.name !== 'listItem' || item.childCount < 2) return false
+  const isAtStart = $from.parentOffset === 0 && $from.index(-1) === 0
+  if (!isAtStart || $from.index(-2) === 0) return false
+  tr.join($from.before(-1)).scrollIntoView()
+  return true
+}
+
+/**
  * Inserts an empty line below what is about to be inserted at the end of a line, unless there is one. Otherwise, the
  * user would continue in the signature.
  */
