@@ -290,7 +290,7 @@ test('pasting an image into a long message does not scroll', async ({ page, comp
   const text = composer.getByRole('textbox', { name: 'Message body' })
   // The editor opens with the cursor at the end.
   await expect(text).toBeFocused()
-  await composer.getByText('Top').click()
+  await composer.getByText('Top').click({ position: { x: 5, y: 5 } })
   const scrollPositions = await text.evaluateHandle((body) => {
     const positions: number[] = []
     const onScroll = ({ target }: Event) => positions.push((target as Element).scrollTop)
