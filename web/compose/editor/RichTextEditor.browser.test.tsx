@@ -780,6 +780,13 @@ test.each(['<img src="cid:a@tavro.invalid" alt="">', '<ul><li>Church</li></ul>']
   },
 )
 
+test('Enter in an empty line between quoted lines ends the quote there', async () => {
+  const { text, written } = await open('<blockquote><p>Near the sea?</p><p>Bye</p></blockquote>')
+  await userEvent.click(text.getByText('Near'))
+  await userEvent.keyboard('{End}{Enter}{Enter}Yes')
+  expect(written()).toBe('<blockquote><p>Near the sea?</p></blockquote><p>Yes</p><blockquote><p>Bye</p></blockquote>')
+})
+
 /** Presses Backspace as on an Android keyboard. */
 async function deleteOnPhone(): Promise<void> {
   const commands = ['deleteBackward']

@@ -10,7 +10,7 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import { joinItemAbove, startNextItem } from './line-commands.ts'
+import { answerQuote, joinItemAbove, startNextItem } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -40,16 +40,13 @@ const ListTab = Extension.create({
   addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
 })
 
-/**
- * Enter in an empty line below an image or text in a list starts the next item. Tiptap would end the list, as in an item
- * without any content.
- */
-const ListLines = Extension.create({
-  name: 'listLines',
+/** Enter and Backspace in lists and quotes, where Tiptap's own shortcuts would end or divide them unexpectedly. */
+const LineKeys = Extension.create({
+  name: 'lineKeys',
   // Before the shortcuts of lists.
   priority: 200,
   addKeyboardShortcuts: () => ({
-    Enter: ({ editor }) => editor.commands.command(startNextItem),
+    Enter: ({ editor }) => editor.commands.command(startNextItem) || editor.commands.command(answerQuote),
     Backspace: ({ editor }) => editor.commands.command(joinItemAbove),
   }),
 })
@@ -86,7 +83,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     EnterAfterAccent,
     InlineImage.configure({ previews }),
     LeaveSelectedText,
-    ListLines,
+    LineKeys,
     ListTab,
     Redo,
   ]
