@@ -1,5 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import '../styles/index.css'
 import PdfPreview from './PdfPreview.tsx'
 
 /** Creates a document with one line of text on each page. Pages are square. */
@@ -56,6 +58,25 @@ test('zooms into a building plan on a display with a high resolution', async () 
   const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['Plan'], 3_000)} />)
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('100%')
   await expect.poll(() => screen.container.querySelector('canvas')!.style.width).toBe('3000px')
+})
+
+test('keeps a swipe at the edge of an enlarged page from moving what is around it', async () => {
+  const screen = await render(
+    <div style={{ width: 400, overflow: 'auto' }}>
+      <div style={{ width: 600 }}>
+        <PdfPreview name="a.pdf" blob={pdf(['Plan'], 500)} />
+      </div>
+    </div>,
+  )
+  await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('200%')
+  const page = screen.getByRole('region', { name: 'PDF page view' })
+  await expect.poll(() => page.element().scrollWidth).toBeGreaterThan(600)
+  const around = screen.container.firstElementChild!
+  around.scrollLeft = 50
+  await userEvent.wheel(page, { delta: { x: -40 } })
+  await userEvent.wheel(page, { delta: { x: 40 } })
+  await expect.poll(() => page.element().scrollLeft).toBe(40)
+  expect(around.scrollLeft).toBe(50)
 })
 
 test('shows an error for a page that is too large and for an invalid file', async () => {
