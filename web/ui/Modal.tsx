@@ -120,8 +120,9 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
       target?.getBoundingClientRect()
       // Chromium has already returned the focus to a text field, but left the caret in the dialog. What people type is
-      // then lost, and another `focus` does nothing.
-      if (target?.matches('input, textarea')) target.blur()
+      // then lost, and another `focus` does nothing. In other browsers, this could close the keyboard of a phone.
+      const isCaretLeft = dialog.contains(getSelection()?.anchorNode ?? null)
+      if (isCaretLeft && target?.matches('input, textarea')) target.blur()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
