@@ -236,6 +236,13 @@ test('the numbers of a list continue below a line that divides it, and without t
   expect(written()).toBe('<ol><li>onetwo</li><li>three</li></ol>')
 })
 
+test('the questions in a quote keep their numbers when people answer between them', async () => {
+  const { text, written } = await open('<blockquote><ol><li>Sea?</li><li>Dogs?</li><li>Cats?</li></ol></blockquote>')
+  await userEvent.click(text.getByText('Dogs?'))
+  await userEvent.keyboard('{End}{Enter}{Enter}{Enter}Yes')
+  expect(written()).toMatch('</ol></blockquote><p>Yes</p><blockquote><ol start="3"><li>Cats?')
+})
+
 test('lists with numbers of their own keep them', async () => {
   const { text, written } = await open('<ol><li>go</li></ol><p></p><ol><li>back</li><li>home</li></ol>')
   await text.getByText('go').click()

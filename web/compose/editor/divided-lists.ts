@@ -32,7 +32,7 @@ function repairDividedLists(
     const isContinued = existed
       ? isContinuation($before, list)
       : above !== undefined && before(above.position).nodeAfter === before(position + 1).parent
-    const start = isContinued ? (above?.nextNumber ?? 1) : list.attrs.start
+    const start = isContinued && above ? above.nextNumber : list.attrs.start
     if (isNumbered && start !== list.attrs.start) tr.setNodeAttribute(position, 'start', start)
     const wasSeparate = existed && $before.nodeBefore?.type !== list.type
     if (wasSeparate && $list.nodeBefore?.type === list.type && (isContinued || !isNumbered)) joints.push(position)
