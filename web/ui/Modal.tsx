@@ -119,10 +119,10 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       if (target && opensKeyboard(target)) return
       // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
       target?.getBoundingClientRect()
-      // Chromium has already returned the focus to a text field, but left the caret in the dialog. What people type is
-      // then lost, and another `focus` does nothing. In other browsers, this could close the keyboard of a phone.
-      const isCaretLeft = dialog.contains(getSelection()?.anchorNode ?? null)
-      if (isCaretLeft && target?.matches('input, textarea')) target.blur()
+      // Chromium has already returned the focus to a text field, but without the caret. What people type is then lost, and
+      // another `focus` does nothing. In other browsers, `blur` could close the keyboard of a phone.
+      const hasCaret = target?.parentElement?.contains(getSelection()?.anchorNode ?? null)
+      if (!hasCaret && target?.matches('input, textarea')) target.blur()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])
