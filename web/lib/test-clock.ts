@@ -49,6 +49,7 @@ export function testEnvironment(clock: TestClock): Environment {
     onReturn: clock.onReturn,
     reportReturn: clock.triggerReturn,
     addUnsavedWork: () => () => {},
+    hasUnsavedWork: () => false,
     isSuspended: () => false,
     onSuspend: () => () => {},
     isNarrow: () => false,

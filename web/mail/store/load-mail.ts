@@ -1,4 +1,5 @@
 import type { MailMessage } from '../../api/message.ts'
+import type { MailFolder } from '../../api/source.ts'
 import { unifiedId } from '../../api/unified-accounts.ts'
 import { retryUntilAborted } from '../../lib/clock.ts'
 import { errorMessage } from '../../lib/error-message.ts'
@@ -42,14 +43,22 @@ export function hasFolder({ folder, foldersLoaded, mailboxes }: MailState): bool
   return foldersLoaded && mailboxes.some(({ id }) => id === folder)
 }
 
-/** Updates the message counts of the folders. If that fails, the old ones stay. */
-export async function refreshMailboxes(core: StoreCore): Promise<void> {
+/**
+ * Updates the folders and their message counts. If that fails, the old ones stay. With `keepsOpenFolder`, that folder
+ * stays, too, even if another device has renamed or deleted it.
+ */
+export async function refreshMailboxes(core: StoreCore, keepsOpenFolder = false): Promise<void> {
   const { source } = core
   const request = ++core.folderRequests
   const folders = await source.mailboxes().catch(() => null)
   if (!folders || source !== core.source || request < core.shownFolderRequest) return
   core.shownFolderRequest = request
-  setFolders(core, folders)
+  setFolders(core, keepsOpenFolder ? withOpenFolder(core, folders) : folders)
+}
+
+function withOpenFolder({ state }: StoreCore, folders: MailFolder[]): MailFolder[] {
+  const open = state.mailboxes.find(({ id }) => id === state.folder)
+  return open && !folders.some(({ id }) => id === open.id) ? [...folders, open] : folders
 }
 
 function loadFolders(core: StoreCore): () => void {

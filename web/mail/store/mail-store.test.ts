@@ -670,6 +670,26 @@ test('a folder stays open when it is renamed, even if that changes its id, as at
   expect(mail().folder).toBe('b')
 })
 
+test('a message stays open while the user is replying to it, even if another device deletes its folder', async () => {
+  const server = new TestServer(3)
+  server.change(([first, ...others]) => [{ ...first!, mailboxIds: { archive: true } }, ...others])
+  const { clock, workspace, mail } = await openMailbox(server)
+  mail().changeFolder('archive')
+  await flushPromises()
+  mail().select('m1')
+  await clock.advance(1)
+  let isWriting = true
+  workspace.environment.hasUnsavedWork = () => isWriting
+  server.folders = server.folders.filter(({ id }) => id !== 'archive')
+  server.remove('m1')
+  await clock.advance(20_000)
+  expect(mail()).toMatchObject({ folder: 'archive', message: { id: 'm1' } })
+  isWriting = false
+  server.arrive(100)
+  await clock.advance(20_000)
+  expect(mail().folder).toBe('inbox')
+})
+
 test('on phones, the buttons of an open message do not change checked messages, which it covers', async () => {
   const { workspace, mail } = await openMailbox(new TestServer(5))
   workspace.environment.isNarrow = () => true

@@ -13,7 +13,8 @@ export function pollMailState(core: StoreCore): void {
         readState,
         currentState: () => core.list.state.lastPage?.state,
         onResponse() {
-          if (core.source.foldersChanged?.()) refreshMailboxes(core)
+          // With the folder, the message would disappear that the user is replying to.
+          if (core.source.foldersChanged?.()) refreshMailboxes(core, core.workspace.environment.hasUnsavedWork())
           // If the list could not load while the server was unreachable, load it now.
           const { error, position } = core.list.state
           if (error && !position) core.list.sync()
