@@ -18,8 +18,13 @@ interface Draft {
  */
 const quickReplyDrafts = new Map<string, Draft>()
 
-export function quickReplyKey(scope: DraftScope, messageId: string): string {
-  return JSON.stringify([scope, messageId])
+export function quickReplyKey(scope: DraftScope, message: MailMessage): string {
+  return JSON.stringify([scope, permanentId(message)])
+}
+
+/** At IMAP providers, a message gets another id when it is moved, and again with "Undo". */
+function permanentId({ id, messageIds }: MailMessage): string {
+  return messageIds[0] ?? id
 }
 
 export function readQuickReplyDraft(key: string): string {
@@ -35,10 +40,10 @@ export function writeQuickReplyDraft(key: string, draft: Draft): void {
 /** Returns the quick reply that was changed last in this view, or the one to this message. */
 export function latestQuickReplyDraft(
   viewScope: DraftScope,
-  messageId?: string,
+  message?: MailMessage,
 ): (Draft & { key: string }) | undefined {
   const drafts = [...quickReplyDrafts].filter(([, draft]) => draft.viewScope === viewScope && hasText(draft))
-  const latest = drafts.findLast(([, { message }]) => messageId === undefined || message.id === messageId)
+  const latest = drafts.findLast(([, draft]) => !message || permanentId(draft.message) === permanentId(message))
   return latest && { key: latest[0], ...latest[1] }
 }
 

@@ -48,6 +48,15 @@ test('while it is being typed, nothing may reload the message', async () => {
   await expect.poll(hasUnsavedWork).toBe(false)
 })
 
+test('the text is still there after the message was moved, which changes its id at IMAP providers', async () => {
+  const message = testMessage({ messageIds: ['pond@example.org'] })
+  const box = (id: string) => withMail({ replyEnabled: true }, <QuickReplyBox message={{ ...message, id }} />)
+  const screen = await render(box('inbox-1'))
+  await userEvent.type(screen.getByRole('textbox'), 'Thanks')
+  await screen.rerender(box('archive-1'))
+  await expect.element(screen.getByRole('textbox')).toHaveValue('Thanks')
+})
+
 test('a click on the hint leaves the focus in the field', async () => {
   const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
   const field = screen.getByRole('textbox')

@@ -28,7 +28,7 @@ export function QuickReplyBox({ message }: { message: MailMessage }) {
 }
 
 function QuickReply({ message, scope }: { message: MailMessage; scope: string }) {
-  const replyKey = quickReplyKey(scope, message.id)
+  const replyKey = quickReplyKey(scope, message)
   const viewScope = currentScope(useSource())
   const [body, setBody] = useState(() => readQuickReplyDraft(replyKey))
   const [isActive, setIsActive] = useState(false)

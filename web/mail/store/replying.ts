@@ -91,7 +91,7 @@ function continuedInComposer({ key, body }: { key: string; body: string }): Quic
 export function respond(core: StoreCore, mode: ReplyMode, quickReply?: QuickReply): void {
   const message = core.opened
   const isReply = mode === 'reply' || mode === 'reply-all'
-  const draft = message && isReply ? latestQuickReplyDraft(currentScope(core.source), message.id) : undefined
+  const draft = message && isReply ? latestQuickReplyDraft(currentScope(core.source), message) : undefined
   const quick = quickReply ?? (draft && continuedInComposer(draft))
   if (message && core.source.mode === 'demo') respondInSample(core, mode, message)
   if (!message || core.isBusy || !(message.isDraft ? mode === 'copy' && draftsEnabled(core) : replyEnabled(core)))
