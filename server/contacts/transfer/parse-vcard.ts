@@ -34,6 +34,9 @@ const ADDRESS = /(?<![^\n])(?:[\w-]+\.)?ADR[;:].*(?:\r\n[ \t].*)*/gi
 /** The start of an address, its first seven fields, and an eighth one. */
 const EIGHT_FIELDS = /^((?:"[^"]*"|[^":])*:)((?:(?:\\.|[^\\;])*;){7})((?:\\.|[^\\;])*)(?<!=)$/
 
+/** A label that people have entered in an Android phone, in vCard 2.1: "TEL;X-Glo:0905…". */
+const ANDROID_LABEL = /(?<![^\n])(TEL|EMAIL|ADR)((?:;[^;:\r\n]*)*?);X-([A-Z\d-]+)(?=[;:])/gi
+
 /** A date such as 1984-01-02, which may be without a year. */
 const HYPHENATED_DATE =
   /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
@@ -156,6 +159,14 @@ function withoutWholeAddresses(text: string): string {
   })
 }
 
+/** Mail servers ignore the labels of Android phones, but not those in the form that Apple and Google use. */
+function withStandardLabels(text: string): string {
+  return text.replace(ANDROID_LABEL, (_, property: string, parameters: string, label: string, position: number) => {
+    const group = `label${position}`
+    return `${group}.X-ABLabel:${label}\r\n${group}.${property}${parameters}`
+  })
+}
+
 function isVersion4(text: string): boolean {
   return /^VERSION:4/im.test(text)
 }
@@ -166,7 +177,7 @@ function unfold(text: string): string {
 
 function toParsableText(text: string): string {
   const whole = text.replace(COMPONENT_POSITIONS, unfold)
-  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(whole)))
+  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(withStandardLabels(whole))))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }

@@ -275,6 +275,14 @@ describe('an import', () => {
     })
   })
 
+  test("keeps people's own labels of phone numbers from Android", async () => {
+    const lines = ['FN:Ada', 'TEL;CELL;PREF:0803', 'TEL;X-Glo:0905', 'EMAIL;X-School;PREF:ada@school.example']
+    const [item] = await previewFile(`BEGIN:VCARD\r\nVERSION:2.1\r\n${lines.join('\r\n')}\r\nEND:VCARD\r\n`)
+    const { phones, emails } = item!.card!
+    expect(Object.values(phones as object)).toMatchObject([{ number: '0803' }, { number: '0905', label: 'Glo' }])
+    expect(emails).toMatchObject({ k1: { address: 'ada@school.example', label: 'School' } })
+  })
+
   test('converts the vertical tabs of texts from Word and the line breaks of Outlook', async () => {
     const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
