@@ -174,6 +174,7 @@ export class MessageEditor {
   resume(): void {
     // Tiptap's command does nothing if the text has the focus, even if the browser's caret is elsewhere.
     this.framework.view.focus()
+    this.framework.commands.scrollIntoView()
   }
 
   insertText(text: string): void {
