@@ -552,6 +552,29 @@ test('inserts images in order, and restores all copies of a removed one with a s
   expect(written()).toBe(all)
 })
 
+test('chosen formatting is kept after a click into the text, and below inserted images', async () => {
+  const { text, handle, button, written } = await open('', { images: [picture('a'), picture('b')] })
+  await button('Bold').click()
+  await text.click()
+  await userEvent.keyboard('See')
+  handle.captureImagePosition()
+  for (const cid of ['a', 'b']) handle.insertImage(picture(cid), 480)
+  await userEvent.keyboard('sea')
+  expect(written()).toMatch(/^<p><strong>See<\/strong><\/p>.*<p><strong>sea<\/strong><\/p>$/)
+})
+
+test('a line next to an image, or in its place, continues with the font of the text above', async () => {
+  const style = '<span style="font-size: 18px">'
+  const html = `<p>${style}See</span></p><img src="cid:a@tavro.invalid" alt=""><p>Mira</p>`
+  const { text, written } = await open(html, { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('figure')!)
+  await userEvent.keyboard('sea')
+  await userEvent.click(text.element().querySelector('figure')!)
+  await userEvent.keyboard('{Backspace}the')
+  const lines = ['See', 'the', 'sea'].map((word) => `<p>${style}${word}</span></p>`)
+  expect(written()).toBe([...lines, '<p>Mira</p>'].join(''))
+})
+
 test('a word that is cut and pasted keeps the space before it', async () => {
   const { text, onChange } = await open('<p>see this</p>')
   await text.click()

@@ -5,6 +5,7 @@ import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
+import { ChosenFormat } from './chosen-format.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
@@ -78,6 +79,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     ...tableExtensions,
+    ChosenFormat,
     CopyMarker.configure({ previews }),
     DividedLists,
     EnterAfterAccent,

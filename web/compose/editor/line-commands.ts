@@ -98,7 +98,7 @@ export function leaveImage(view: EditorView): boolean {
   const { selection, schema, tr } = view.state
   const { to, $to } = selection
   if (!startsWithEmptyLine($to.nodeAfter)) tr.insert(to, schema.nodes.paragraph!.create())
-  view.dispatch(tr.setSelection(TextSelection.create(tr.doc, to + 1)).scrollIntoView())
+  view.dispatch(continueInLine(tr, to + 1))
   return true
 }
 
@@ -157,7 +157,7 @@ export function keepLineOfImage(
   const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
   const isBelowEmptyLine = !startsWithEmptyLine(nodeAfter) && isEmptyLine(nodeBefore)
   if (!startsWithEmptyLine(nodeAfter) && !isBelowEmptyLine) tr.insert(place, schema.nodes.paragraph!.create())
-  return tr.setSelection(TextSelection.create(tr.doc, isBelowEmptyLine ? place - 1 : place + 1)).scrollIntoView()
+  return continueInLine(tr, isBelowEmptyLine ? place - 1 : place + 1)
 }
 
 export function typeBelowImage(view: EditorView, text: string): boolean {
@@ -184,6 +184,13 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
 function isAtImage({ state: { selection } }: EditorView): boolean {
   const isSelected = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf
   return isSelected || selection instanceof GapCursor
+}
+
+/** Puts the caret into an empty line, which gets the font, size and color of the text above. */
+function continueInLine(tr: Transaction, position: number): Transaction {
+  const above = Selection.findFrom(tr.doc.resolve(position - 1), -1, true)
+  const style = above?.$head.marks().filter(({ type }) => type.name === 'textStyle') ?? []
+  return tr.setSelection(TextSelection.create(tr.doc, position)).setStoredMarks(style).scrollIntoView()
 }
 
 function isEmptyLine(node: DocumentNode | null): boolean {

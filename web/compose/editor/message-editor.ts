@@ -338,13 +338,15 @@ export class MessageEditor {
     const imagePosition = this.#imagePositions.find((each) => each === captured) ?? this.captureImagePosition()
     const position = imagePosition.offset
     if (position === this.#caret()) leaveImage(this.framework.view)
-    const { selection } = this.framework.state
+    const { selection, storedMarks } = this.framework.state
     const caret = this.#caret()
+    const format = storedMarks ?? (caret === position ? selection.$from.marks() : null)
     let after = position
     const withLineBelow = this.framework.chain().command(({ tr }) => ensureLineBelow(tr, position))
     const chain = insert(withLineBelow, position).command(({ tr }) => {
       after = continueBelow(tr)
       if (caret !== position) tr.setSelection(selection.map(tr.doc, tr.mapping))
+      tr.setStoredMarks(format)
       return true
     })
     const { activeElement } = document
