@@ -527,6 +527,18 @@ test.describe('on a small phone', () => {
   })
 })
 
+test('people go on writing where they were after removing the formatting', async ({ page, composer }) => {
+  await writeMessage(page, composer, { body: '' })
+  await composer.getByRole('button', { name: 'Formatting', exact: true }).click()
+  await composer.getByLabel('Message body').click()
+  await page.keyboard.type('Bring:\n- nails\nropes')
+  await page.keyboard.press('ArrowLeft')
+  await composer.getByRole('button', { name: 'Plain text' }).click()
+  await composer.getByRole('button', { name: 'Remove formatting and switch' }).click()
+  await page.keyboard.type(' ladder')
+  await expect(composer.getByLabel('Message body')).toHaveValue('Bring:\n\n- nails\n- rope ladders')
+})
+
 test.describe('on an iPhone SE', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 375, height: 548 } })
 

@@ -126,7 +126,8 @@ function FormattedBody() {
           composer.edit({ html, body, attachments: markReferencedImages(files, html) })
         }}
         onPlain={() => {
-          composer.caret = 0
+          const textBefore = composer.editor?.plainTextBeforeCaret ?? ''
+          composer.caret = draft.body.startsWith(textBefore) ? textBefore.length : 0
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
         onPasteImages={(images) => attachPastedImages(composer, images)}

@@ -19,6 +19,7 @@ export interface RichTextHandle {
   composing: boolean
   /** Where the caret is, for `focus`. */
   caret: number
+  plainTextBeforeCaret: string
   /** The caret is placed as described for `Composer.caret`. */
   focus(caret?: number): void
   insertText(text: string): void
@@ -191,6 +192,9 @@ function handleOf(
     },
     get caret() {
       return editor?.caret ?? 0
+    },
+    get plainTextBeforeCaret() {
+      return editor?.plainTextBeforeCaret ?? ''
     },
     focus: (caret = 0) => editor?.focus(caret),
     insertText: (text) => editor?.insertText(text),

@@ -165,6 +165,10 @@ export class MessageEditor {
     return this.#caret() - 1
   }
 
+  get plainTextBeforeCaret(): string {
+    return this.#writer.write(this.framework.state.doc.cut(0, this.#caret())).text
+  }
+
   /** Focuses the text. The caret is placed as described for `Composer.caret`. */
   focus(caret: number): void {
     this.framework.commands.focus(this.#selectionAt(caret)?.from ?? 'start')
