@@ -84,14 +84,14 @@ function followRow(core: StoreCore): void {
     return [row, row ? undefined : core.list.state.lastPage?.state] as const
   }
   core.effect(inputs, (row) => {
-    const { opened } = core.state
+    const { opened, messageGone } = core.state
     const wasListed = lastRow !== undefined && lastRow.id === opened?.id
     const isDifferent = row && opened && row.receivedAt !== opened.receivedAt
     // After a mail server is restored from a backup, it may assign the ids of lost messages to new ones.
     if (isDifferent) deselect(core)
     else if (row && opened && wasListed) core.set({ opened: withRowState(opened, row) })
     if (row || !opened) lastRow = row
-    return !row && wasListed ? lookForOpened(core, opened) : undefined
+    return !row && wasListed && !messageGone ? lookForOpened(core, opened) : undefined
   })
 }
 
