@@ -845,6 +845,19 @@ test.each(['See{Delete}', 'Mira{Home}{Backspace}'])(
   },
 )
 
+test('phones select a tapped image also while a word is being composed', async () => {
+  const { text, written } = await open('<img src="cid:a@tavro.invalid"><p>x</p>', { images: [picture('a')] })
+  await userEvent.click(text.getByText('x'))
+  text.element().dispatchEvent(new CompositionEvent('compositionstart'))
+  await userEvent.click(text.element().querySelector('figure')!)
+  text.element().dispatchEvent(new CompositionEvent('compositionend'))
+  // Chromium does this when Android completes the word.
+  getSelection()!.collapse(text.getByText('x').element().firstChild, 0)
+  await new Promise((resolve) => document.addEventListener('selectionchange', resolve, { once: true }))
+  await userEvent.keyboard('See')
+  expect(written()).toMatch(/><p>See<\/p><p>x<\/p>$/)
+})
+
 test('phones keep the size of text that joins a line above an image', async () => {
   const { text, written } = await open('<p>abc</p><img src="cid:a@tavro.invalid"><p>def</p>', {
     images: [picture('a')],

@@ -4,6 +4,9 @@ import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
+/** ProseMirror's types leave this out. */
+type ViewWithSelection = EditorView & { domSel: { suppressChanges(): void } }
+
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
 export const splitLines: Command = ({ tr, editor }) => {
   if (editor.isActive('listItem')) return true
@@ -130,6 +133,14 @@ export function startComposition(view: EditorView): void {
   // ProseMirror then adds an element before the caret. Without it, Chromium often repeats the first letter below an image.
   if (isAtStart && Selection.findFrom(tr.doc.resolve($from.before()), -1) instanceof NodeSelection)
     view.dispatch(tr.setStoredMarks(storedMarks ?? $from.marks()))
+}
+
+/**
+ * Keeps an image selected that was tapped while a word was being composed. Android completes the word after the tap, and
+ * Chromium then moves the selection to the text below the image.
+ */
+export function endComposition(view: EditorView): void {
+  if (isAtImage(view)) (view as ViewWithSelection).domSel.suppressChanges()
 }
 
 /**

@@ -17,6 +17,7 @@ import { keepComposedCaret } from './keep-composed-caret.ts'
 import {
   continueBelow,
   deleteBackward,
+  endComposition,
   ensureLineBelow,
   leaveImage,
   selectNextImage,
@@ -101,6 +102,7 @@ export class MessageEditor {
           keyup: restoreCaret,
           beforeinput: deleteBackward,
           compositionstart: startComposition,
+          compositionend: endComposition,
           // Escape belongs to the dialog.
           keydown: (_, event) => event.key === 'Escape' || this.#addLineAtImage(event),
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
