@@ -1,6 +1,6 @@
 import { type Clock, pageClock } from './clock.ts'
 import { isTouchScreen } from './touch-screen.ts'
-import { addUnsavedWork, hasUnsavedWork } from './unsaved-work.ts'
+import { addUnsavedWork } from './unsaved-work.ts'
 
 /** What stores need to know about the page and the user. Tests replace it. */
 export interface Environment {
@@ -16,8 +16,6 @@ export interface Environment {
   onSuspend(run: () => void): () => void
   /** Called when work would be lost if the page were closed. The returned function ends this. */
   addUnsavedWork(): () => void
-  /** Whether there is such work, including a text that the user is writing. */
-  hasUnsavedWork(): boolean
   /** Whether the sidebar covers the list instead of being next to it. */
   isNarrow(): boolean
   /** Calls `run` when that changes, such as when a phone is turned. The returned function unsubscribes it. */
@@ -45,8 +43,7 @@ export const pageEnvironment: Environment = {
     document.addEventListener('visibilitychange', listener)
     return () => document.removeEventListener('visibilitychange', listener)
   },
-  addUnsavedWork,
-  hasUnsavedWork,
+  addUnsavedWork: addUnsavedWork,
   isNarrow: () => window.innerWidth <= 760,
   onNarrowChange(run) {
     const narrowQuery = matchMedia('(max-width: 760px)')

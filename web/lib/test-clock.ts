@@ -49,7 +49,6 @@ export function testEnvironment(clock: TestClock): Environment {
     onReturn: clock.onReturn,
     reportReturn: clock.triggerReturn,
     addUnsavedWork: () => () => {},
-    hasUnsavedWork: () => false,
     isSuspended: () => false,
     onSuspend: () => () => {},
     isNarrow: () => false,

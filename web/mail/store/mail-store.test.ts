@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { MessageFilter } from '../../../shared/mail/mail.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { MessageDisplayError } from '../../api/message-display-error.ts'
@@ -6,6 +6,7 @@ import { ApiError } from '../../api/request.ts'
 import { TestServer } from '../../api/test-server.ts'
 import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { currentScope } from '../../workspace/account.ts'
+import { writeQuickReplyDraft } from '../quick-replies.ts'
 import { threadHasUnread } from '../threads.ts'
 import type { MailController } from './mail-controller.ts'
 import { openMailStore } from './test-mail-store.ts'
@@ -678,13 +679,16 @@ test('a message stays open while the user is replying to it, even if another dev
   await flushPromises()
   mail().select('m1')
   await clock.advance(1)
-  let isWriting = true
-  workspace.environment.hasUnsavedWork = () => isWriting
+  vi.stubGlobal('window', new EventTarget())
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const scope = currentScope(workspace.account.state.source)
+  const [key, message] = ['reply', mail().message!]
+  writeQuickReplyDraft(key, { scope, viewScope: scope, message, body: 'Thanks' })
   server.folders = server.folders.filter(({ id }) => id !== 'archive')
   server.remove('m1')
   await clock.advance(20_000)
   expect(mail()).toMatchObject({ folder: 'archive', message: { id: 'm1' } })
-  isWriting = false
+  writeQuickReplyDraft(key, { scope, viewScope: scope, message, body: '' })
   server.arrive(100)
   await clock.advance(20_000)
   expect(mail().folder).toBe('inbox')

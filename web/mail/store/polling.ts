@@ -1,6 +1,7 @@
 import { pollForChanges } from '../../workspace/poll-for-changes.ts'
 import type { StoreCore } from './core.ts'
 import { hasFolder, refreshMailboxes } from './load-mail.ts'
+import { hasUnsentReply } from './replying.ts'
 
 /** Checks for mail that was changed elsewhere, and updates the list. */
 export function pollMailState(core: StoreCore): void {
@@ -14,7 +15,7 @@ export function pollMailState(core: StoreCore): void {
         currentState: () => core.list.state.lastPage?.state,
         onResponse() {
           // With the folder, the message would disappear that the user is replying to.
-          if (core.source.foldersChanged?.()) refreshMailboxes(core, core.workspace.environment.hasUnsavedWork())
+          if (core.source.foldersChanged?.()) refreshMailboxes(core, hasUnsentReply(core))
           // If the list could not load while the server was unreachable, load it now.
           const { error, position } = core.list.state
           if (error && !position) core.list.sync()

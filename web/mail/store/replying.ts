@@ -80,6 +80,11 @@ export function composeEmailLink(core: StoreCore, fields: MailtoFields): void {
   else compose?.(fields)
 }
 
+/** Whether there is text in the field below the open message. */
+export function hasUnsentReply({ source, state: { opened } }: StoreCore): boolean {
+  return opened !== undefined && latestQuickReplyDraft(currentScope(source), opened) !== undefined
+}
+
 function continuedInComposer({ key, body }: { key: string; body: string }): QuickReply {
   return { body, send: false, onTaken: () => clearQuickReplyDraft(key) }
 }
