@@ -817,6 +817,13 @@ test('Enter in an empty line between quoted lines ends the quote there', async (
   expect(written()).toBe('<blockquote><p>Near the sea?</p></blockquote><p>Yes</p><blockquote><p>Bye</p></blockquote>')
 })
 
+test('Enter replaces the selected lines of a quote, also if the first one is empty', async () => {
+  const { text, written } = await open('<blockquote><p>a</p><p></p><p>b</p><p>c</p></blockquote>')
+  await userEvent.click(text.getByText('a'))
+  await userEvent.keyboard('{ArrowDown}{Shift>}{ArrowDown}{ArrowDown}{End}{/Shift}{Enter}d')
+  expect(written()).toBe('<blockquote><p>a</p><p><br></p><p>d</p></blockquote>')
+})
+
 /** Presses Backspace as on an Android keyboard. */
 async function deleteOnPhone(): Promise<void> {
   const commands = ['deleteBackward']

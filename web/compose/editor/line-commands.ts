@@ -38,18 +38,18 @@ export const skipLastLine: Command = ({ tr }) => {
 
 /** Makes an empty line below other content of a list item the next item. Tiptap would end the list. */
 export const startNextItem: Command = ({ tr }) => {
-  const { $from } = tr.selection
+  const { $from, empty } = tr.selection
   const isBelowContent = $from.node(-1)?.type.name === 'listItem' && $from.index(-1) > 0
-  if (!isBelowContent || $from.parent.childCount > 0) return false
+  if (!empty || !isBelowContent || $from.parent.childCount > 0) return false
   tr.split($from.before()).scrollIntoView()
   return true
 }
 
 /** Ends a quote above an empty line, to answer between its lines. Tiptap would first only divide it above the line. */
 export const answerQuote: Command = ({ tr, commands }) => {
-  const { $from } = tr.selection
+  const { $from, empty } = tr.selection
   const isInQuote = $from.node(-1)?.type.name === 'blockquote'
-  return isInQuote && isEmptyLine($from.parent) && commands.lift('blockquote')
+  return empty && isInQuote && isEmptyLine($from.parent) && commands.lift('blockquote')
 }
 
 /**
