@@ -345,6 +345,13 @@ test('a draft that another device has just saved again opens with the text of th
   expect(composer.state).toMatchObject({ error: '', record: { draft: { id: 'new', body: 'At home' } } })
 })
 
+test('people learn that the draft they open was sent or deleted on another device', async () => {
+  const loadDraft = async () => Promise.reject(refused(409, 'DRAFT_CHANGED'))
+  const loadCurrentDraft = async () => Promise.reject(refused(400, 'INVALID_ID'))
+  const { composer } = await openComposer({ draftId: 'old', permanentDraftId: 'd' }, { loadDraft, loadCurrentDraft })
+  expect(composer.state.error).toBe('This draft was sent or deleted on another device.')
+})
+
 test('a text that was too long is saved after it was changed', async () => {
   const { composer, saves, failures } = await openComposer()
   failures.push(refused(400, 'INVALID_DRAFT'))

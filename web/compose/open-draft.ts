@@ -97,9 +97,15 @@ async function loadCurrent({ source, signal, intent }: Composer, id: string): Pr
     return await source!.loadDraft!(id, signal)
   } catch (error) {
     const { permanentDraftId } = intent
-    if (!permanentDraftId || !(error instanceof ApiError) || error.code !== 'DRAFT_CHANGED') throw error
-    return source!.loadCurrentDraft!(permanentDraftId).catch(() => Promise.reject(error))
+    if (!permanentDraftId || !hasCode(error, 'DRAFT_CHANGED')) throw error
+    return source!.loadCurrentDraft!(permanentDraftId).catch((error) => {
+      throw hasCode(error, 'INVALID_ID') ? new Error('This draft was sent or deleted on another device.') : error
+    })
   }
+}
+
+function hasCode(error: unknown, code: string): boolean {
+  return error instanceof ApiError && error.code === code
 }
 
 async function createDraft(composer: Composer, unsigned: boolean): Promise<void> {
