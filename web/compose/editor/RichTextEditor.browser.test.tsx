@@ -718,11 +718,15 @@ test('composed text is not lost after pressing Arrow Up several times below an i
   expect(written()).toMatch(`<p>日</p>${image}`)
 })
 
-test('Arrow Right goes to the end of a selected text, also if the browser ignores it, as Safari does above an image', async () => {
-  const { text, written } = await open('<img src="cid:a@tavro.invalid"><p>See</p>', { images: [picture('a')] })
-  await text.click()
-  await userEvent.keyboard('{Control>}a{/Control}')
-  text.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowRight', bubbles: true, cancelable: true }))
+test.each([
+  ['Arrow Right after Ctrl+A', '{Control>}a{/Control}', { key: 'ArrowRight' }],
+  ['Ctrl+End', '{ArrowUp}', { key: 'End', ctrlKey: true }],
+  ['Cmd+Down', '{ArrowUp}', { key: 'ArrowDown', metaKey: true }],
+])('%s goes to the end, also if the browser ignores it, as Safari does at an image', async (_, keys, init) => {
+  const { text, written } = await open('<img src="cid:a@tavro.invalid"><p></p><p>See</p>', { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('p')!)
+  await userEvent.keyboard(keys)
+  text.element().dispatchEvent(new KeyboardEvent('keydown', { ...init, bubbles: true, cancelable: true }))
   await userEvent.keyboard('!')
   expect(written()).toContain('<p>See!</p>')
 })

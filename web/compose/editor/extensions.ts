@@ -11,7 +11,7 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import { answerQuote, joinItemAbove, startNextItem } from './line-commands.ts'
+import { answerQuote, joinItemAbove, moveToEdge, startNextItem } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -23,14 +23,22 @@ const Redo = Extension.create({
 })
 
 /**
- * Arrow Right after Ctrl+A goes to the end. Safari ignores the key if the text begins with an image, and the next letter
- * would replace the whole text.
+ * Safari ignores these keys if an image is selected or at the edge of the text, and the next words would appear there or
+ * replace the whole text.
  */
-const LeaveSelectedText = Extension.create({
-  name: 'leaveSelectedText',
-  addKeyboardShortcuts: () => ({
-    ArrowRight: ({ editor }) => editor.state.selection instanceof AllSelection && editor.commands.focus('end'),
-  }),
+const TextEdges = Extension.create({
+  name: 'textEdges',
+  addKeyboardShortcuts() {
+    const toStart = () => this.editor.commands.command(moveToEdge(1))
+    const toEnd = () => this.editor.commands.command(moveToEdge(-1))
+    return {
+      'Ctrl-Home': toStart,
+      'Meta-ArrowUp': toStart,
+      'Ctrl-End': toEnd,
+      'Meta-ArrowDown': toEnd,
+      ArrowRight: () => this.editor.state.selection instanceof AllSelection && toEnd(),
+    }
+  },
 })
 
 /** Tab indents the items of lists. If it can't, it must not leave the text, where the next words would be lost. */
@@ -84,7 +92,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     DividedLists,
     EnterAfterAccent,
     InlineImage.configure({ previews }),
-    LeaveSelectedText,
+    TextEdges,
     LineKeys,
     ListTab,
     Redo,

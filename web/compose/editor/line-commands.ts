@@ -45,6 +45,15 @@ export const startNextItem: Command = ({ tr }) => {
   return true
 }
 
+/** Puts the caret at the start of the first line, or at the end of the last one if `direction` is -1. */
+export function moveToEdge(direction: 1 | -1): Command {
+  return ({ tr }) => {
+    const edge = tr.doc.resolve(direction === 1 ? 0 : tr.doc.content.size)
+    tr.setSelection(Selection.findFrom(edge, direction, true)!).scrollIntoView()
+    return true
+  }
+}
+
 /** Ends a quote above an empty line, to answer between its lines. Tiptap would first only divide it above the line. */
 export const answerQuote: Command = ({ tr, commands }) => {
   const { $from, empty } = tr.selection
