@@ -77,15 +77,22 @@ async function manage(core: StoreCore, action: FolderAction): Promise<MailboxAct
   const result = await core.source.manageMailbox?.(action)
   // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
-  if (action.kind === 'update' && action.id === open?.id)
-    showFolder(core, { ...open, name: action.name.trim(), parentId: action.parentId })
+  if (action.kind === 'update' && open) {
+    const { id, name, parentId } = action
+    const changed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
+    showFolder(core, pathOf(folder, changed), open)
+  }
   return result
 }
 
-/** Keeps a renamed folder open. At IMAP providers, it now has a different id. */
-function showFolder(core: StoreCore, { name, parentId, originKey }: MailFolder): void {
-  const renamed = core.state.mailboxes.find(
-    (folder) => folder.name === name && folder.parentId === parentId && folder.originKey === originKey,
-  )
+/** Keeps a folder open that was renamed, or that is inside a renamed one. At IMAP providers, its id has changed. */
+function showFolder(core: StoreCore, path: string, { originKey }: MailFolder): void {
+  const { mailboxes } = core.state
+  const renamed = mailboxes.find((folder) => folder.originKey === originKey && pathOf(folder.id, mailboxes) === path)
   if (renamed) core.set({ folder: renamed.id })
+}
+
+function pathOf(id: string | null, mailboxes: MailFolder[]): string {
+  const folder = mailboxes.find((each) => each.id === id)
+  return folder ? `${pathOf(folder.parentId, mailboxes)}\n${folder.name}` : ''
 }

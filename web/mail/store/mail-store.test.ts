@@ -671,6 +671,24 @@ test('a folder stays open when it is renamed, even if that changes its id, as at
   expect(mail().folder).toBe('b')
 })
 
+test('a subfolder stays open when the folder around it is renamed, which changes both ids at IMAP providers', async () => {
+  const server = new TestServer(1)
+  const archive = server.folders.find(({ id }) => id === 'archive')!
+  const foldersIn = (id: string, name: string) => [
+    { ...archive, id, name },
+    { ...archive, id: `${id}/2023`, name: '2023', parentId: id },
+  ]
+  server.folders = foldersIn('years', 'Years')
+  const { mail } = await openMailbox(server)
+  mail().changeFolder('years/2023')
+  server.beforeResponse.mailboxes = () => {
+    server.folders = foldersIn('old', 'Old')
+  }
+  const expected = { expectedName: 'Years', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'years', name: 'Old', parentId: null, ...expected })
+  expect(mail().folder).toBe('old/2023')
+})
+
 test('a message stays open while the user is replying to it, even if another device deletes its folder', async () => {
   const server = new TestServer(3)
   server.change(([first, ...others]) => [{ ...first!, mailboxIds: { archive: true } }, ...others])
