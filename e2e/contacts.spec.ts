@@ -46,6 +46,19 @@ test('suggests people and groups after three characters, and adds only group mem
   await page.keyboard.press('Tab')
   await expect(page.getByRole('combobox', { name: 'Cc', exact: true })).toBeFocused()
   await to.fill('')
+  // On a slow connection, the first search goes on while people type, instead of starting again after each letter.
+  const typed = Promise.withResolvers<void>()
+  let searches = 0
+  await page.route('**/api/contacts?*', async (call) => {
+    if (searches++) return call.abort()
+    await typed.promise
+    await call.continue()
+  })
+  await page.keyboard.type('astrid')
+  typed.resolve()
+  await expect(page.getByRole('listbox').getByRole('option').first()).toBeVisible()
+  await page.unrouteAll()
+  await to.fill('')
   await page.keyboard.type('samira@fernhill.exam')
   await expect(page.getByRole('listbox').getByRole('option').first()).toHaveAttribute('aria-selected', 'false')
 

@@ -32,7 +32,8 @@ const TYPING_DELAY_MS = 250
 const NO_MATCHES: SearchResult = { accountId: '', searchText: '', items: [], isComplete: false, state: 'searching' }
 
 /**
- * Finds contacts, the best match first. The first search starts immediately, later ones after a short pause in typing.
+ * Finds contacts, the best match first. The first search starts immediately and goes on while people type, because it
+ * usually finds everything that a longer text matches. Later ones start after a short pause in typing.
  */
 export function useContactSearch({
   contacts,
@@ -43,7 +44,9 @@ export function useContactSearch({
 }: ContactSearch) {
   const { clock } = useWorkspace().environment
   const [result, setResult] = useState(NO_MATCHES)
+  const [firstSearch, setFirstSearch] = useState('')
   const isTyping = useRef(false)
+  const requestedText = firstSearch && searchText.startsWith(firstSearch) ? firstSearch : searchText
   const isSameSearch = result.accountId === accountId && result.searchText === searchText
   const isNarrowed = result.accountId === accountId && result.isComplete && searchText.startsWith(result.searchText)
   const next = isSameSearch ? result.next : undefined
@@ -55,7 +58,7 @@ export function useContactSearch({
   const isDone = result.state !== 'searching' && (isNarrowed || (isSameSearch && (!next || isEnough(matches))))
 
   useEffect(() => {
-    if (!active || !searchText) isTyping.current = false
+    if (!active || !requestedText) isTyping.current = false
     if (!active || isDone || !contacts || !accountId) return
     const controller = new AbortController()
     const { signal } = controller
@@ -63,15 +66,18 @@ export function useContactSearch({
       state: SearchResult['state'],
       items: ContactSummary[],
       continuation: Pick<SearchResult, 'isComplete' | 'next'>,
-    ) =>
-      signal.aborted ||
-      setResult({ accountId, searchText, items: [...previousItems, ...items], state, ...continuation })
+    ) => {
+      if (signal.aborted) return
+      if (state !== 'searching') setFirstSearch('')
+      setResult({ accountId, searchText: requestedText, items: [...previousItems, ...items], state, ...continuation })
+    }
     const search = async () => {
-      if (isTyping.current && !next) await pause(clock, TYPING_DELAY_MS, signal)
+      if (!isTyping.current) setFirstSearch(requestedText)
+      else if (!next) await pause(clock, TYPING_DELAY_MS, signal)
       isTyping.current = true
       const onProgress = ({ items }: ContactPage) =>
         items.length > 0 && setMatches('searching', items, { isComplete: false, next })
-      const query = { query: searchText, sort: 'closest', ...next } as const
+      const query = { query: requestedText, sort: 'closest', ...next } as const
       const { items, nextPosition, ...page } = await loadContactPage(contacts, accountId, query, signal, {
         clock,
         onProgress,
@@ -89,7 +95,7 @@ export function useContactSearch({
       setMatches(next && isListChanged(error) ? 'searching' : 'failed', [], { isComplete: false })
     })
     return () => controller.abort()
-  }, [contacts, accountId, searchText, active, isDone, next, previousItems, clock])
+  }, [contacts, accountId, requestedText, active, isDone, next, previousItems, clock])
 
   return { matches, state: isDone ? result.state : 'searching' }
 }
