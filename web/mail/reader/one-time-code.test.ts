@@ -9,6 +9,7 @@ test.each([
   ['739201 is your Fernhold code', '', '739201', '739201'],
   ['Verify your address', 'Type 482910 on the page.', '482910', '482910'],
   ['Verify 4829', '', '4829', '4829'],
+  ['Your code', 'Your code is 482910 0803 555 0199', '482910', '482910'],
   ['Security code', 'code: <b> K7P2Q9 </b>', 'K7P2Q9', 'K7P2Q9'],
 ])('%s / %s', (subject, body, display, copy) => {
   expect(findOneTimeCode(subject, body)).toEqual({ display, copy })
@@ -20,6 +21,7 @@ test.each([
   ['a price', 'Verify your order', 'Total $482910, ref #482911'],
   ['a short number in the body', 'Verify', 'Room 4829'],
   ['a code at the end of a long message', 'Hello', `${'word '.repeat(1_200)}your code is 482910`],
+  ['the beginning of a longer number', 'Recharge PIN 1234 5678 9012', 'Your PIN: 1234-5678-9012-3456-7890'],
   ['a word that only contains a keyword', 'Postcode: 482910', ''],
 ])('%s is not a code', (_, subject, body) => {
   expect(findOneTimeCode(subject, body)).toBeNull()

@@ -28,6 +28,8 @@ const CODE_AFTER = new RegExp(
     String.raw`(${PREFIXED}|\d{3,4}[ -]\d{3,4}|\d{4,8}|${MIXED})(?![\w%$/]|[.,]\d)`,
   'i',
 )
+/** A number in three or more groups, such as the token of an electricity meter. Its beginning is not a code. */
+const LONG_NUMBER = /(?<!\d)\d{3,5}(?:[ -]\d{3,5}){2,}(?!\d)/g
 const STANDALONE_NUMBER = /(?<![\w$#.,/:+-])\d{4,8}(?![\w%$/:-]|[.,]\d)/g
 
 /** Finds a sign-in code in a message that mentions one. */
@@ -35,13 +37,14 @@ export function findOneTimeCode(subject: string, body: string): OneTimeCode | nu
   const part = body.slice(0, MAX_BODY_LENGTH)
   if (!CODE_WORD.test(`${subject}\n${part}`)) return null
   // Long whitespace doesn't matter to the patterns, but slows them down.
-  for (const text of [subject, part].map((text) => text.replace(/\s{3,}/g, '  '))) {
+  const texts = [subject, part].map((text) => text.replace(/\s{3,}/g, '  ').replace(LONG_NUMBER, '…'))
+  for (const text of texts) {
     for (const pattern of [CODE_BEFORE, CODE_AFTER]) {
       const code = acceptCodeCandidate(pattern.exec(text)?.[1])
       if (code) return code
     }
   }
-  return firstNumber(subject, 4) ?? firstNumber(part, 6)
+  return firstNumber(texts[0]!, 4) ?? firstNumber(texts[1]!, 6)
 }
 
 function firstNumber(text: string, minLength: number): OneTimeCode | null {
