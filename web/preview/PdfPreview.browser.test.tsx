@@ -177,3 +177,14 @@ test.each([
   vi.advanceTimersByTime(20_000)
   await expect.element(screen.getByText(/^This PDF could not be opened/)).toBeVisible()
 })
+
+test('lets people leaf through slow pages for longer than a single one may take', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const screen = await render(<PdfPreview name="a.pdf" blob={endlessForms()} />)
+  await expect.element(screen.getByText('Rendering page...')).toBeVisible()
+  vi.advanceTimersByTime(15_000)
+  await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('150%')
+  vi.advanceTimersByTime(15_000)
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(screen.getByText('Rendering page...').query()).not.toBeNull()
+})

@@ -135,7 +135,8 @@ function Pages({ pdf, crashId, onTimeout }: { pdf: PDFDocumentProxy; crashId?: s
   const area = useRef<HTMLDivElement>(null)
   const width = useContentWidth(area)
   const { canvas, rendering, message, text } = useRenderedPage(pdf, number, width, zoom)
-  useTimeLimit(rendering, onTimeout)
+  const view = `${number}:${width}:${zoom}`
+  useTimeLimit(rendering ? view : undefined, onTimeout)
   useCrashDetection(rendering ? crashId : undefined, number, watchForCrash)
 
   return (
@@ -171,7 +172,7 @@ function Pages({ pdf, crashId, onTimeout }: { pdf: PDFDocumentProxy; crashId?: s
       {message && <Alert>{message}</Alert>}
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: makes it scrollable with the keyboard */}
       <section ref={area} className="pdf-page scroller" aria-label="PDF page view" tabIndex={0}>
-        <canvas key={`${number}:${width}:${zoom}`} ref={canvas} role="img" aria-label={`PDF page ${number}`} />
+        <canvas key={view} ref={canvas} role="img" aria-label={`PDF page ${number}`} />
       </section>
       <details className="pdf-text">
         <summary>Read page text</summary>
@@ -182,18 +183,18 @@ function Pages({ pdf, crashId, onTimeout }: { pdf: PDFDocumentProxy; crashId?: s
 }
 
 /**
- * Calls `onTimeout` if rendering takes too long. A small file can describe a drawing that never ends, and that uses up
- * all memory. Hidden pages aren't rendered, so that time doesn't count.
+ * Calls `onTimeout` if rendering a view takes too long. A small file can describe a drawing that never ends, and that
+ * uses up all memory. Hidden pages aren't rendered, so that time doesn't count.
  */
-function useTimeLimit(rendering: boolean, onTimeout: () => void): void {
+function useTimeLimit(renderingView: string | undefined, onTimeout: () => void): void {
   useEffect(() => {
-    if (!rendering) return
+    if (!renderingView) return
     let seconds = 0
     const watch = setInterval(() => {
       if (!document.hidden && ++seconds === RENDER_TIMEOUT_SECONDS) onTimeout()
     }, 1000)
     return () => clearInterval(watch)
-  }, [rendering, onTimeout])
+  }, [renderingView, onTimeout])
 }
 
 function useContentWidth(area: { current: HTMLElement | null }): number {
