@@ -56,21 +56,31 @@ test('a message can be written after a click beside "Formatting", right above th
   await expect(page.getByLabel('Message body')).toHaveValue('Water')
 })
 
-test('people can go on writing after they have attached a file or saved the draft', async ({ page }) => {
-  await button(page, 'Compose new message').click()
-  const body = page.getByLabel('Message body')
-  await body.click()
-  await page.keyboard.type('The form')
-  const chooser = page.waitForEvent('filechooser')
-  await button(page, 'Attach files').click()
-  await (await chooser).setFiles({ name: 'form.txt', mimeType: 'text/plain', buffer: Buffer.from('Name:') })
-  await expect(button(page, 'Remove form.txt')).toBeEnabled()
-  await page.keyboard.type(' is for')
-  await button(page, 'Save draft').click()
-  await expect(page.getByText('Saved to Drafts')).toBeVisible()
-  await page.keyboard.type(' the trip')
-  await expect(body).toHaveValue('The form is for the trip')
-})
+const devices = { 'a computer': {}, 'a tablet with a keyboard': { hasTouch: true, isMobile: true } }
+for (const [device, options] of Object.entries(devices))
+  test.describe(`on ${device}`, () => {
+    test.use(options)
+
+    test('people can go on writing after they have attached or removed a file or saved the draft', async ({ page }) => {
+      await button(page, 'Compose new message').first().click()
+      await page.getByLabel('Message body').click()
+      await button(page, 'Formatting').click()
+      const body = page.getByRole('textbox', { name: 'Message body' })
+      await expect(body).toBeFocused()
+      await page.keyboard.type('The form')
+      const chooser = page.waitForEvent('filechooser')
+      await button(page, 'Attach files').click()
+      await (await chooser).setFiles({ name: 'form.txt', mimeType: 'text/plain', buffer: Buffer.from('Name:') })
+      await expect(button(page, 'Remove form.txt')).toBeEnabled()
+      await page.keyboard.type(' is for')
+      await button(page, 'Save draft').click()
+      await expect(page.getByText('Saved to Drafts')).toBeVisible()
+      await page.keyboard.type(' the trip')
+      await button(page, 'Remove form.txt').click()
+      await page.keyboard.type(' home')
+      await expect(body).toHaveText('The form is for the trip home')
+    })
+  })
 
 test('what is typed after Tab stays in the message', async ({ page }) => {
   const typeAmount = async () => {

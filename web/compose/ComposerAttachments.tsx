@@ -111,6 +111,7 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
         name="x"
         label={cid ? `Remove image ${name}` : `Remove ${name}`}
         disabled={disabled}
+        onMouseDown={keepWriting}
         onClick={() => removeAttachment(composer, attachment)}
       />
     </li>

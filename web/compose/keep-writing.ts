@@ -1,10 +1,27 @@
 import type { MouseEvent } from 'react'
 import { isTouchScreen } from '../lib/touch-screen.ts'
 
+const TEXT = 'input, textarea, [contenteditable="true"]'
+
 /**
- * Keeps the focus in the text when a button is clicked, since people go on writing after they have attached a file,
- * saved the draft or looked at the templates. On a touch screen, the keyboard would cover the attachments.
+ * Lets people go on writing after they have clicked a button, such as to attach a file or to save the draft. The focus
+ * stays in the text. On a touch screen, the keyboard would then cover the attachments, so it only returns for the next
+ * letter that somebody types on a real keyboard. Otherwise, a space would press a button.
  */
 export function keepWriting(event: MouseEvent): void {
-  if (!isTouchScreen()) event.preventDefault()
+  if (!isTouchScreen()) {
+    event.preventDefault()
+    return
+  }
+  const text = document.activeElement
+  if (!(text instanceof HTMLElement) || !text.matches(TEXT)) return
+  const selection = getSelection()!
+  // Browsers only remember the caret of fields.
+  const caret = text.isContentEditable && selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : null
+  const returnToText = ({ key }: KeyboardEvent) => {
+    if (key.length > 1 || document.activeElement?.matches(`${TEXT}, select`)) return
+    text.focus()
+    if (caret) selection.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset)
+  }
+  document.addEventListener('keydown', returnToText, { capture: true, once: true })
 }
