@@ -462,20 +462,6 @@ test('lists the folders of a server that responds to XLIST with LIST', async () 
   expect((await mailbox.list()).folders.map(({ path }) => path)).toEqual(['INBOX', 'Out'])
 })
 
-test('does not open a folder that the user may only see', async () => {
-  const script = {
-    'LIST "" "*" RETURN (MYRIGHTS)': ['* MYRIGHTS INBOX lrs', '* MYRIGHTS "Their Mail" l'],
-    'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" "Their Mail"'],
-    STATUS: (command: string) => [`* STATUS ${command.split(' (')[0]!.slice(7)} (MESSAGES 2 UNSEEN 1 UIDVALIDITY 5)`],
-  }
-  const { mailbox } = await mailboxAt(script, 'IMAP4rev1 LIST-MYRIGHTS')
-  const { folders } = await mailbox.list()
-  expect(folders.map(({ path, status }) => [path, status?.messages])).toEqual([
-    ['INBOX', 2],
-    ['Their Mail', undefined],
-  ])
-})
-
 test("opens a folder if the server doesn't report its size, unless it is a lock folder", async () => {
   const { mailbox, commands } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret', '* LIST () "/" tavro-sending-1'],

@@ -27,13 +27,12 @@ export async function listWithStatus(client: Client, pipeline: Pipeline, query: 
   // Without any subscription, ImapFlow would send LSUB each time, and report all folders as subscribed.
   const hadNoSubscriptions = client.skipLsub === true
   client.skipLsub ||= !hasListExtended
-  const [listed, subscribed, lockedPaths] = await Promise.all(
+  const [listed, subscribed] = await Promise.all(
     pipeline.sendTogether(
       () =>
         [
           client.list(hasListStatus ? { statusQuery: query } : {}),
           hasListExtended ? undefined : readSubscriptions(client, pipeline),
-          client.capabilities.has('LIST-MYRIGHTS') ? readLockedPaths(client) : undefined,
           readStatuses(knownPaths),
         ] as const,
     ),
@@ -41,7 +40,6 @@ export async function listWithStatus(client: Client, pipeline: Pipeline, query: 
   // Every mailbox has an Inbox. Some servers announce the obsolete XLIST, which ImapFlow prefers, but respond to it
   // with LIST.
   if (listed.length === 0 && client.capabilities.delete('XLIST')) return listWithStatus(client, pipeline, query)
-  for (const { path, flags } of listed) if (lockedPaths?.has(path)) flags.add('\\Noselect')
   const selectablePaths = hasListStatus ? [] : listed.filter(isSelectable).map(({ path }) => path)
   await pipeline.sendTogether(() => readStatuses(selectablePaths.filter((path) => !knownPaths.includes(path))))
   const otherFolders = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')
@@ -79,23 +77,6 @@ async function readStatus(
   }
   const items = buildStatusQueryAttributes(client, query)
   await ignoreRefusal(client.exec('STATUS', [folderArgument(client, path), items], { untagged: { STATUS: note } }))
-}
-
-/**
- * Returns the folders that a colleague lets the user see, but not open (RFC 8440). Cyrus also reports the STATUS of
- * these.
- */
-async function readLockedPaths(client: Client): Promise<Set<string>> {
-  const paths = new Set<string>()
-  const note = async ({ attributes: [path, rights] = [] }: ImapResponse) => {
-    const mayRead = String(rights?.value ?? '').includes('r')
-    if (!mayRead) paths.add(normalizePath(client, decodePath(client, String(path?.value ?? ''))))
-  }
-  const text = (value: string) => ({ type: 'STRING', value })
-  const atom = (value: string) => ({ type: 'ATOM', value })
-  const command = [text(''), text('*'), atom('RETURN'), [atom('MYRIGHTS')]]
-  await ignoreRefusal(client.exec('LIST', command, { untagged: { MYRIGHTS: note } }))
-  return paths
 }
 
 async function readSubscriptions(client: Client, { isEnabled }: Pipeline): Promise<Set<string>> {

@@ -67,6 +67,16 @@ test.each([true, false])('reports new mail although other mail was deleted (COND
   expect(await run('Email/changes', { sinceState: first.newState })).toMatchObject({ created: [id(4)] })
 })
 
+test('reports new mail although a folder that the user may not open has some, too', async () => {
+  const { mailbox, run, advanceTime } = testAccount({ Theirs: {}, INBOX: {} })
+  for (const folder of mailbox.folders.keys()) mailbox.deliver(folder, MESSAGE)
+  const { state: sinceState } = await run('Email/get', { ids: [] })
+  for (const folder of mailbox.folders.keys()) mailbox.deliver(folder, MESSAGE)
+  advanceTime(5000)
+  for (const method of ['search', 'select']) mailbox.faults.push({ method, kind: 'rejected' })
+  expect((await run('Email/changes', { sinceState })).created).toHaveLength(1)
+})
+
 test('refuses to return too many changes, or those since an unknown state', async () => {
   const { mailbox, run, advanceTime } = testAccount({ INBOX: {} })
   const { state: sinceState } = await run('Email/get', { ids: [] })

@@ -4,6 +4,7 @@ import type { Call } from '../call.ts'
 import { emailId } from '../ids.ts'
 import type { FolderStatus } from '../imap/mailbox-connection.ts'
 import { wasMoved } from '../message-memory.ts'
+import { unlessLocked } from './unless-locked.ts'
 
 const MAX_CHANGES = 500
 
@@ -30,8 +31,9 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
   const updated: string[] = []
   const arrivalStatuses = new Map<string, FolderStatus>()
   for (const { path, status } of selectable(now)) {
+    const read = <T>(work: () => Promise<T>) => unlessLocked(call.mailbox, path, work)
     const old = before.folders.get(path)?.status
-    const arrival = old && (await readArrivals(call, path, old, status!))
+    const arrival = old && (await read(() => readArrivals(call, path, old, status!)))
     if (!arrival) {
       isComplete = false
       continue
@@ -39,7 +41,7 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
     const ids = (uids: number[]) => uids.map((uid) => emailId({ path, uidValidity: old.uidValidity!, uid }))
     for (const id of ids(arrival.uids)) (wasMoved(account, id) ? updated : created).push(id)
     arrivalStatuses.set(path, arrival.status)
-    const changed = isComplete ? await changedMessages(call, path, arrival.status, status!) : undefined
+    const changed = isComplete ? await read(() => changedMessages(call, path, arrival.status, status!)) : undefined
     if (changed) updated.push(...ids(changed.filter((uid) => uid < old.uidNext!)))
     else isComplete = false
   }

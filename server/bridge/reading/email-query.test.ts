@@ -338,6 +338,12 @@ test('a refused search is an error, not an empty list', async () => {
   await expect(query()).rejects.toMatchObject({ kind: 'rejected' })
 })
 
+test('leaves out a folder that the user may see, but not open', async () => {
+  const { mailbox, findSubjects } = mailboxWith([{ subject: 'locked' }, { subject: 'open', folder: 'Projects' }])
+  for (const method of ['sort', 'search', 'select']) mailbox.faults.push({ method, kind: 'rejected' })
+  expect(await findSubjects()).toEqual(['open'])
+})
+
 test('does not try again to sort on a server that refuses it', async () => {
   const { mailbox, findSubjects } = mailboxWith([{ subject: 'one' }, { subject: 'two' }])
   mailbox.faults.push({ method: 'sort', kind: 'rejected' })

@@ -11,6 +11,7 @@ import { forEachFolder } from './for-each-folder.ts'
 import type { MailFilter } from './mail-filter.ts'
 import { datedMatches, type FolderSearch, readMessages, sortedMatches } from './matches.ts'
 import { type Match, type Matches, MessageList } from './message-list.ts'
+import { isRejected, unlessLocked } from './unless-locked.ts'
 
 /** No mailbox has more messages, but anybody's server could report any number of them. */
 const MAX_MATCHES = 2_000_000
@@ -19,6 +20,7 @@ const MAX_NEW_MESSAGES = 200_000
 /** A server can search the text of so few messages in a moment. */
 const SMALL_COUNT = 5000
 const DAY = 86_400_000
+const NO_MATCHES: Matches = { count: 0, isFiltered: false, next: async () => [] }
 /** See `isDeleted`. */
 const NOT_DELETED: SearchNode = { flag: '\\Deleted', set: false }
 const DELETED_UNREAD: SearchNode = {
@@ -74,8 +76,7 @@ export async function searchFolders(
   try {
     return await searchOnce([], account, mailbox, search)
   } catch (error) {
-    const isRefused = error instanceof BridgeError && error.kind === 'rejected'
-    const ascii = isRefused ? toAsciiSearch(search.filter.terms) : undefined
+    const ascii = isRejected(error) ? toAsciiSearch(search.filter.terms) : undefined
     if (!ascii) throw error
     const filter = { ...search.filter, terms: ascii.terms }
     return searchOnce(ascii.shortWords, account, mailbox, { ...search, filter })
@@ -89,7 +90,7 @@ async function searchOnce(
   mailbox: MailboxConnection,
   { filter, folders, isAscending, collapses }: Search,
 ): Promise<MessageList> {
-  const matchLists: Matches[] = []
+  const matchLists = folders.map(() => NO_MATCHES)
   const isOnlyFolder = folders.length === 1
   const hasSizes = !isOnlyFolder && folders.some((folder) => mayRepeatMessages(folder, account))
   const searchIn = async (mailbox: MailboxConnection, folder: ListedFolder, index: number) => {
@@ -124,7 +125,10 @@ async function searchOnce(
   await forEachFolder(
     mailbox,
     folders,
-    searchIn,
+    (mailbox, folder, index) => {
+      const search = () => searchIn(mailbox, folder, index)
+      return isOnlyFolder ? search() : unlessLocked(mailbox, folder.path, search)
+    },
     readsTexts && folders.length > 1 && countMessages(folders) > SMALL_COUNT,
   )
   return new MessageList(matchLists, isAscending)
@@ -143,7 +147,7 @@ async function matchesIn(
   try {
     return await sortedMatches(mailbox, search, isOnlyFolder)
   } catch (error) {
-    if (!(error instanceof BridgeError && error.kind === 'rejected')) throw error
+    if (!isRejected(error)) throw error
     const matches = await datedMatches(mailbox, search)
     // Set only now, as the server may have rejected the search itself.
     sorting(account).isRefused = true
