@@ -741,15 +741,16 @@ test('typing continues where an image was removed, also if something else return
   expect(written()).toBe('<p>See</p><p>sea</p><p>Mira</p>')
 })
 
-test('typing continues below an image after a click beside it', async () => {
+test.each(['beside', 'just below'])('typing continues below an image after a click %s it', async (place) => {
   const image = '<img src="cid:a@tavro.invalid" alt="a">'
-  const { text, getByRole, written } = await open(`<p>See</p>${image}`, await visibleImages('a'))
+  const { text, getByRole, written } = await open(`<p>See</p>${image}<p>x</p>`, await visibleImages('a'))
   await expect.element(getByRole('img', { name: 'a' })).toBeVisible()
-  const { x, y } = getByRole('img', { name: 'a' }).element().getBoundingClientRect()
+  const { x, y, bottom } = getByRole('img', { name: 'a' }).element().getBoundingClientRect()
   const area = text.element().getBoundingClientRect()
-  await userEvent.click(text, { position: { x: x - area.x + 100, y: y - area.y + 8 } })
+  const clickedY = place === 'beside' ? y + 8 : bottom + 3
+  await userEvent.click(text, { position: { x: x - area.x + 100, y: clickedY - area.y } })
   await userEvent.keyboard('sea')
-  expect(written()).toBe(`<p>See</p>${image}<p>sea</p>`)
+  expect(written()).toBe(`<p>See</p>${image}<p>sea</p><p>x</p>`)
 })
 
 test('the first letter is not repeated after a tap on the image in the last item of a list', async () => {
