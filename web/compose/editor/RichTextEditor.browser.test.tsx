@@ -870,6 +870,14 @@ test('phones select a tapped image also while a word is being composed', async (
   expect(written()).toMatch(/><p>See<\/p><p>x<\/p>$/)
 })
 
+test('typing continues at the end of several lines that the keyboard of a phone has inserted', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  await cdp().send('Input.insertText', { text: 'Glue 20\nWood 30\nOars 50' })
+  await userEvent.keyboard(' euros')
+  expect(written()).toBe('<p>Glue 20<br>Wood 30<br>Oars 50 euros</p>')
+})
+
 test('phones keep the size of text that joins a line above an image', async () => {
   const { text, written } = await open('<p>abc</p><img src="cid:a@tavro.invalid"><p>def</p>', {
     images: [picture('a')],

@@ -200,6 +200,18 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
   return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
 }
 
+/**
+ * Pastes several lines at once, which the keyboards of phones insert from their clipboard. Chromium would put the caret
+ * into the last line, one letter before its end for each line break.
+ */
+export function insertLines(view: EditorView, event: InputEvent): boolean {
+  const { inputType, data, cancelable } = event
+  // A single line break is the Enter key.
+  if (inputType !== 'insertText' || !data || !/.\n|\n./s.test(data) || !cancelable) return false
+  event.preventDefault()
+  return view.pasteText(data)
+}
+
 /** Whether an image or a horizontal line is selected, or the caret is between two of them. */
 function isAtImage({ state: { selection } }: EditorView): boolean {
   const isSelected = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf

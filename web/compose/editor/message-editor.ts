@@ -19,6 +19,7 @@ import {
   deleteBackward,
   endComposition,
   ensureLineBelow,
+  insertLines,
   leaveImage,
   selectNextImage,
   startComposition,
@@ -100,7 +101,7 @@ export class MessageEditor {
         handleDOMEvents: {
           focus: restoreCaret,
           keyup: restoreCaret,
-          beforeinput: deleteBackward,
+          beforeinput: (view, event) => insertLines(view, event) || deleteBackward(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
