@@ -539,6 +539,18 @@ test('people go on writing where they were after removing the formatting', async
   await expect(composer.getByLabel('Message body')).toHaveValue('Bring:\n\n- nails\n- rope ladders')
 })
 
+test('people go on writing below a list after removing the formatting', async ({ page, composer }) => {
+  await writeMessage(page, composer, { body: '' })
+  await composer.getByRole('button', { name: 'Formatting', exact: true }).click()
+  await composer.getByLabel('Message body').click()
+  await page.keyboard.type('- nails\n\n\nMira')
+  await page.keyboard.press('ArrowUp')
+  await composer.getByRole('button', { name: 'Plain text' }).click()
+  await composer.getByRole('button', { name: 'Remove formatting and switch' }).click()
+  await page.keyboard.type('Bye')
+  await expect(composer.getByLabel('Message body')).toHaveValue(/^- nails\n\nBye\n\nMira/)
+})
+
 test.describe('on an iPhone SE', () => {
   test.use({ isMobile: true, hasTouch: true, viewport: { width: 375, height: 548 } })
 

@@ -127,7 +127,9 @@ function FormattedBody() {
         }}
         onPlain={() => {
           const textBefore = composer.editor?.plainTextBeforeCaret ?? ''
-          composer.caret = draft.body.startsWith(textBefore) ? textBefore.length : 0
+          // The body doesn't have the empty line that the editor adds below a list.
+          const isPrefix = draft.body.startsWith(textBefore.trimEnd())
+          composer.caret = isPrefix ? Math.min(textBefore.length, draft.body.length) : 0
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
         onPasteImages={(images) => attachPastedImages(composer, images)}

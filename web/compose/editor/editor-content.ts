@@ -58,6 +58,12 @@ export class ContentWriter {
     return { html: html.join(''), text: contents.map(({ text }) => text).join('\n\n') }
   }
 
+  /** Returns the plain text above a position. It includes the empty line below a list, where people often stop. */
+  textBefore(position: number, document: DocumentNode): string {
+    const blocks = document.cut(0, position).children
+    return blocks.map((block) => this.#block(block).text).join('\n\n')
+  }
+
   #block(block: DocumentNode): Content {
     const cached = this.#cache.get(block)
     if (cached) return cached

@@ -169,7 +169,7 @@ export class MessageEditor {
   }
 
   get plainTextBeforeCaret(): string {
-    return this.#writer.write(this.framework.state.doc.cut(0, this.#caret())).text
+    return this.#writer.textBefore(this.#caret(), this.framework.state.doc)
   }
 
   /** Focuses the text. The caret is placed as described for `Composer.caret`. */
