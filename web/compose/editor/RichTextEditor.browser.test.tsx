@@ -720,6 +720,7 @@ test('composed text is not lost after pressing Arrow Up several times below an i
 
 test.each([
   ['Arrow Right after Ctrl+A', '{Control>}a{/Control}', { key: 'ArrowRight' }],
+  ['Cmd+Right after Ctrl+A', '{Control>}a{/Control}', { key: 'ArrowRight', metaKey: true }],
   ['Ctrl+End', '{ArrowUp}', { key: 'End', ctrlKey: true }],
   ['Cmd+Down', '{ArrowUp}', { key: 'ArrowDown', metaKey: true }],
 ])('%s goes to the end, also if the browser ignores it, as Safari does at an image', async (_, keys, init) => {

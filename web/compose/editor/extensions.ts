@@ -31,12 +31,15 @@ const TextEdges = Extension.create({
   addKeyboardShortcuts() {
     const toStart = () => this.editor.commands.command(moveToEdge(1))
     const toEnd = () => this.editor.commands.command(moveToEdge(-1))
+    const isAllSelected = () => this.editor.state.selection instanceof AllSelection
     return {
       'Ctrl-Home': toStart,
       'Meta-ArrowUp': toStart,
       'Ctrl-End': toEnd,
       'Meta-ArrowDown': toEnd,
-      ArrowRight: () => this.editor.state.selection instanceof AllSelection && toEnd(),
+      ArrowRight: () => isAllSelected() && toEnd(),
+      'Meta-ArrowLeft': () => isAllSelected() && toStart(),
+      'Meta-ArrowRight': () => isAllSelected() && toEnd(),
     }
   },
 })
