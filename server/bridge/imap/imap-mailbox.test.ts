@@ -471,6 +471,18 @@ test('reports that messages may not be moved out of a folder, although Dovecot c
   await expect(mailbox.move('Theirs', [1], 'Archive')).rejects.toMatchObject({ kind: 'rejected' })
 })
 
+test('shows a folder again when the user gets access to it', async () => {
+  let hasAccess = false
+  const { mailbox } = await mailboxAt({
+    'LIST "" "*"': ['* LIST () "/" Theirs'],
+    STATUS: () => (hasAccess ? ['* STATUS Theirs (MESSAGES 2 UNSEEN 1 UIDVALIDITY 5)'] : ['NO Permission denied']),
+    SELECT: ['NO Permission denied'],
+  })
+  expect((await mailbox.list()).folders[0]?.status).toBeUndefined()
+  hasAccess = true
+  expect((await mailbox.list()).folders[0]?.status?.messages).toBe(2)
+})
+
 test("opens a folder if the server doesn't report its size, unless it is a lock folder", async () => {
   const { mailbox, commands } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret', '* LIST () "/" tavro-sending-1'],

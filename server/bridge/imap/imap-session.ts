@@ -359,10 +359,10 @@ export class ImapSession {
 
   /** Returns the STATUS of a folder. Some servers leave out a folder in the list. It may have messages all the same. */
   async #status(folder: ListResponse): Promise<FolderStatus | undefined> {
-    if (!isSelectable(folder) || this.#unselectable.has(folder.path)) return undefined
+    if (!isSelectable(folder)) return undefined
     const status = toFolderStatus(folder.status)
     // A lock folder is probably being deleted at this moment.
-    if (status || isLockFolder(folder)) return status
+    if (status || isLockFolder(folder) || this.#unselectable.has(folder.path)) return status
     try {
       const unseen = await this.#searchFresh(folder.path, () => this.#findUids({ flag: '\\Seen', set: false }))
       const { exists: messages, ...status } = await this.select(folder.path)
