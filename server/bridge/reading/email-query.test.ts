@@ -338,10 +338,14 @@ test('a refused search is an error, not an empty list', async () => {
   await expect(query()).rejects.toMatchObject({ kind: 'rejected' })
 })
 
-test('leaves out a folder that the user may see, but not open', async () => {
-  const { mailbox, findSubjects } = mailboxWith([{ subject: 'locked' }, { subject: 'open', folder: 'Projects' }])
+test.each([
+  ['all mail', {}, ['read']],
+  ['unread mail, which only that folder has', { filter: { notKeyword: '$seen' } }, []],
+])('leaves out a folder that the user may see, but not open, from %s', async (_, args, subjects) => {
+  const read = { subject: 'read', folder: 'Projects', flags: ['\\Seen'] }
+  const { mailbox, findSubjects } = mailboxWith([{ subject: 'locked' }, read])
   for (const method of ['sort', 'search', 'select']) mailbox.faults.push({ method, kind: 'rejected' })
-  expect(await findSubjects()).toEqual(['open'])
+  expect(await findSubjects(args)).toEqual(subjects)
 })
 
 test('does not try again to sort on a server that refuses it', async () => {

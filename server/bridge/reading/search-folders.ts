@@ -127,7 +127,7 @@ async function searchOnce(
     folders,
     (mailbox, folder, index) => {
       const search = () => searchIn(mailbox, folder, index)
-      return isOnlyFolder ? search() : unlessLocked(mailbox, folder.path, search)
+      return filter.onlyFolders ? search() : unlessLocked(mailbox, folder.path, search)
     },
     readsTexts && folders.length > 1 && countMessages(folders) > SMALL_COUNT,
   )
