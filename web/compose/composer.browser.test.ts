@@ -478,6 +478,23 @@ test('an image that was deleted from the text takes up no room for other files',
   expect(composer.state.record!.draft.attachments).toContainEqual(upload)
 })
 
+test('a picture that waits for the end of a word is in the text although the draft was saved meanwhile', async () => {
+  const upload = { blobId: 'b', uploadId: 'u', name: 'hull.gif', type: 'image/gif', size: 12 }
+  const saveDraft = async (draft: DraftRequest) => {
+    const attachments = draft.attachments.map(({ uploadId: _, ...file }) => ({ ...file, sourceId: 'r1', partId: '2' }))
+    return { ...draft, id: 'r1', requiresNewRevision: false, attachments } as unknown as SavedDraft
+  }
+  const { composer } = await openComposer({}, { uploadDraftFile: async () => upload, saveDraft })
+  composer.edit({ html: '<p>The hul</p>' })
+  const editor = { composing: true, insertImage: vi.fn(() => true) }
+  composer.editor = editor as unknown as Composer['editor']
+  addFiles(composer, [new File(['GIF89a-hull-'], 'hull.gif', { type: 'image/gif' })], 'image')
+  await vi.waitFor(() => expect(composer.state.record?.draft.attachments).toMatchObject([{ sourceId: 'r1' }]))
+  editor.composing = false
+  await vi.waitFor(() => expect(editor.insertImage).toHaveBeenCalled())
+  expect(composer.state.record?.draft.attachments).toMatchObject([{ cid: expect.any(String) }])
+})
+
 test('text that is typed during a long upload is saved meanwhile', async () => {
   const upload = { blobId: 'b', uploadId: 'u', name: 'film.mov', type: 'video/quicktime', size: 3 }
   const uploadDraftFile = async (_file: File, _signal?: AbortSignal, onProgress?: (bytes: number) => void) => {

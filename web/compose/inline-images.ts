@@ -21,11 +21,12 @@ export async function insertImage(
 ): Promise<boolean> {
   const width = await composer.whileOpen(newImageWidth(file))
   await wordEnd(composer)
-  const { record } = composer.state
-  if (!record || record.draft.html === undefined || !composer.editor) return false
-  const cid = composerImageKey(attachment) ?? contentId()
-  const inline = { ...attachment, cid, editorImageId: cid }
-  const key = attachmentKey(attachment)
+  const { draft } = composer.state.record ?? {}
+  const current = draft?.attachments.find((one) => isSameFile(one, attachment))
+  if (!current || draft?.html === undefined || !composer.editor) return false
+  const cid = composerImageKey(current) ?? contentId()
+  const inline = { ...current, isFile: attachment.isFile, cid, editorImageId: cid }
+  const key = attachmentKey(current)
   composer.localImages.set(cid, file)
   const replaceWith = (image: ComposerAttachment) => {
     const { attachments } = composer.state.record!.draft
@@ -33,8 +34,14 @@ export async function insertImage(
   }
   replaceWith(inline)
   if (composer.editor.insertImage(inline, width, position)) return true
-  replaceWith(attachment)
+  replaceWith(current)
   return false
+}
+
+/** Whether an attachment is this file. If the draft was saved meanwhile, it is no longer an upload but part of the draft. */
+function isSameFile(attachment: ComposerAttachment, file: ComposerAttachment): boolean {
+  const isSaved = file.uploadId !== undefined && attachment.firstUploadId === file.uploadId
+  return isSaved || attachmentKey(attachment) === attachmentKey(file)
 }
 
 /**
