@@ -145,7 +145,7 @@ test('a new formatted signature starts with the plain one, and embeds its images
   await button('Save changes').click()
   const [saved] = mail.saveIdentity.mock.lastCall as unknown as [{ htmlSignature: string }]
   expect(saved.htmlSignature).toMatch(
-    /^(<img src="data:image\/gif;base64,[^"]+" alt="logo.gif" width="480">){4}<p>Mira<br>Tavro<\/p>$/,
+    /^(<p><img src="data:image\/gif;base64,[^"]+" alt="logo.gif" width="480"><\/p>){4}<p>Mira<br>Tavro<\/p>$/,
   )
   await expect.element(getByRole('region', { name: 'Signature preview' })).toHaveTextContent('MiraTavro')
 })
