@@ -235,6 +235,9 @@ test('imports a message while others arrive, but not if one of them may be a cop
   }
   expect(await importAfter('Subject: Another\r\n\r\n')).toMatchObject({ created: { one: {} } })
   await expect(importAfter(MESSAGE)).rejects.toMatchObject({ type: 'stateMismatch' })
+  // Colleagues can let the user see a folder, but not open it.
+  for (const method of ['fetch', 'select']) mailbox.faults.push({ method, kind: 'rejected' })
+  expect(await importAfter(MESSAGE)).toMatchObject({ created: { one: {} } })
 })
 
 test('returns a new state before it is known, and accepts it until somebody else writes', async () => {
