@@ -706,6 +706,16 @@ test('what people type is not lost when Firefox puts the caret into an image, as
   expect(written()).toBe(`${image}<p>See</p><p>x</p>`)
 })
 
+test('an accent replaces the whole text after Ctrl+A', async () => {
+  const html = '<ul><li>See</li></ul><img src="cid:a@tavro.invalid">'
+  const { text, written } = await open(html, { images: [picture('a')] })
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await cdp().send('Input.imeSetComposition', { text: '´', selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: 'Á' })
+  expect(written()).toBe('<p>Á</p>')
+})
+
 test('composed text is not lost after pressing Arrow Up several times below an image at the beginning', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="">'
   const { text, handle, written } = await open(image, { images: [picture('a')] })

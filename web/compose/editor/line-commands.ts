@@ -1,7 +1,14 @@
 import type { Command } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import {
+  AllSelection,
+  type EditorState,
+  NodeSelection,
+  Selection,
+  TextSelection,
+  type Transaction,
+} from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** ProseMirror's types leave this out. */
@@ -136,6 +143,8 @@ export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boole
 /** Prepares for text that phone keyboards and accents compose, which doesn't cause `handleTextInput`. */
 export function startComposition(view: EditorView): void {
   leaveImage(view)
+  // Firefox would also remove the last paragraph, and lose what is composed.
+  if (view.state.selection instanceof AllSelection) view.dispatch(view.state.tr.deleteSelection())
   const { selection, storedMarks, tr } = view.state
   const { $from } = selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0
