@@ -19,6 +19,7 @@ function repairDividedLists(
   const isEdited = transactions.some(({ docChanged }) => docChanged)
   if (!isEdited || transactions.some((each) => each.getMeta('history$') || each.getMeta('preventUpdate'))) return null
   const inverses = transactions.map(({ mapping }) => mapping.invert()).reverse()
+  /** Returns where something was before the change. */
   const before = (position: number) =>
     oldDocument.resolve(inverses.reduce((place, inverse) => inverse.map(place), position))
   const joints: number[] = []
@@ -29,6 +30,7 @@ function repairDividedLists(
     const $list = tr.doc.resolve(position)
     const above = listAbove($list, list)
     const existed = $before.nodeAfter?.type === list.type
+    // A new list continues the one above it if both were the same list.
     const isContinued = existed
       ? isContinuation($before, list)
       : above !== undefined && before(above.position).nodeAfter === before(position + 1).parent
