@@ -246,16 +246,18 @@ test('excludes messages that are also in the trash, but only changes the filter 
 })
 
 test("counts the user's own unread messages in folders that are shared at Cyrus", async () => {
+  const folder = { id: 'm', totalEmails: 9, unreadEmails: 5 }
+  const emptyFolder = { id: 'n', totalEmails: 0, unreadEmails: 0 }
   const responses = {
     'Mailbox/query': { ids: ['m'], total: 1, queryState: 's' },
-    'Mailbox/get': { list: [{ id: 'm', unreadEmails: 5 }], state: 's' },
+    'Mailbox/get': { list: [folder, emptyFolder], state: 's' },
     'Email/query': { total: 2 },
   }
   const cyrus = { capabilities: [...capabilities, 'https://cyrusimap.org/ns/jmap/mail'] }
   const shared = withResponses(responses, { ...cyrus, primaryAccountId: 'b' })
-  expect((await shared.mail.mailboxes()).items).toEqual([{ id: 'm', unreadEmails: 2 }])
+  expect((await shared.mail.mailboxes()).items).toEqual([{ ...folder, unreadEmails: 2 }, emptyFolder])
   const own = withResponses(responses, { ...cyrus, primaryAccountId: 'a' })
-  expect((await own.mail.mailboxes()).items).toEqual([{ id: 'm', unreadEmails: 5 }])
+  expect((await own.mail.mailboxes()).items).toEqual([folder, emptyFolder])
 })
 
 test('returns at most four quotas, starting with the fullest storage', async () => {

@@ -208,6 +208,8 @@ export class ReadOnlyJmap {
     const { session } = this.connection
     if (!isCyrus(session) || this.account.id === session.primaryAccountId) return folders
     const countInFolder = async (folder: Mailbox) => {
+      // Here, Cyrus needs longer for an empty folder than for a large one.
+      if (!folder.totalEmails) return folder
       const filter = { inMailbox: folder.id, notKeyword: '$seen' }
       const { total } = await this.call('Email/query', { filter, limit: 0, calculateTotal: true })
       return { ...folder, unreadEmails: isWholeNumber(total) ? total : folder.unreadEmails }
