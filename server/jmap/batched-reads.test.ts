@@ -67,6 +67,12 @@ test('calls before the next await are sent in one request, with references betwe
   expect(calls[1]?.[1]).toEqual({ accountId: 'a', '#ids': { resultOf: queryId, name: 'Email/query', path: '/ids' } })
 })
 
+test('more calls than a request may contain are sent in several requests', async () => {
+  const { call, requests } = connectTo(([method]) => [method, { ids }])
+  await Promise.all(Array.from({ length: 20 }, () => call('Email/query')))
+  expect(requests.map(({ length }) => length)).toEqual([16, 4])
+})
+
 test.each([
   ['if there are too many for one call', {}],
   ['if the server rejects the whole request', { rejects: (calls: Call[]) => calls.length > 1 }],

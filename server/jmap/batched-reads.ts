@@ -68,12 +68,16 @@ function send(connection: JmapConnection, reads: PendingRead[]): void {
   const limit = connection.session.coreLimits.maxCallsInRequest
   const maxCalls = isWholeNumber(limit, 1) ? limit : DEFAULT_MAX_CALLS
   const batch: PendingRead[] = []
+  const nextBatch: PendingRead[] = []
   for (const read of reads) {
     const canRefer = references(read).every(({ response }) => batch.some((earlier) => earlier.response === response))
-    if (canRefer && batch.length < maxCalls && !hasTooManyIds(connection, read)) batch.push(read)
+    const isSmall = !hasTooManyIds(connection, read)
+    if (isSmall && canRefer && batch.length < maxCalls) batch.push(read)
+    else if (isSmall && references(read).length === 0) nextBatch.push(read)
     else read.settle(readSeparately(connection, read))
   }
   if (batch.length > 0) void sendBatch(connection, batch)
+  if (nextBatch.length > 0) send(connection, nextBatch)
 }
 
 async function sendBatch(connection: JmapConnection, reads: PendingRead[]): Promise<void> {
