@@ -620,7 +620,11 @@ test.each([
   ['text', ['<p>See</p>', '<p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
   ['an empty line above', ['<p></p>', '<p>Mira</p>'], '<p>the pond</p><p>Mira</p>'],
   ['an empty line below', ['<p>See</p>', '<p></p><p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
-  ['other items of a list', ['<ul><li>See', '</li><li>Mira</li></ul>'], /See<\/p><p>the pond<\/p><\/li><li>Mira/],
+  [
+    'other items of a list',
+    ['<ul><li>See', '</li><li>Mira</li></ul>'],
+    '<ul><li><p>See</p><p>the pond</p></li><li>Mira</li></ul>',
+  ],
 ])('typing continues in the place of an image that was removed next to %s', async (_, html, expected) => {
   const { text, button, written } = await open(html.join('<img src="cid:a@tavro.invalid">'), { images: [picture('a')] })
   const remove = async (keys: string) => {
@@ -630,7 +634,7 @@ test.each([
   await remove('{Backspace}')
   await button('Undo formatting or typing').click()
   await remove('{Delete}the pond')
-  expect(written()).toMatch(expected)
+  expect(written()).toBe(expected)
 })
 
 test("a logo on its own line in a signature doesn't add an empty line", async () => {
@@ -772,6 +776,14 @@ test('the first letter is not repeated after a tap on the image in the last item
     await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
   await cdp().send('Input.insertText', { text: 'sea' })
   expect(written()).toContain('<p>sea</p></li>')
+})
+
+test('the first letter is not repeated after a click into an empty line below an image', async () => {
+  const { text, written } = await open('<img src="cid:a@tavro.invalid"><p></p><p>x</p>', { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('p')!)
+  await cdp().send('Input.imeSetComposition', { text: 'に', selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: '日' })
+  expect(written()).toMatch(/><p>日<\/p><p>x<\/p>$/)
 })
 
 test('an accent is not repeated below an image that was inserted into an empty quote', async () => {

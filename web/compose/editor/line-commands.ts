@@ -114,10 +114,8 @@ export function continueBelow(tr: Transaction): number {
  */
 export function leaveImage(view: EditorView): boolean {
   if (!isAtImage(view)) return false
-  const { selection, schema, tr } = view.state
-  const { to, $to } = selection
-  if (!startsWithEmptyLine($to.nodeAfter)) tr.insert(to, schema.nodes.paragraph!.create())
-  view.dispatch(continueInLine(tr, to + 1))
+  const { selection, tr } = view.state
+  view.dispatch(continueAt(tr, selection.to))
   return true
 }
 
@@ -168,7 +166,7 @@ export function endComposition(view: EditorView): void {
 export function keepLineOfImage(
   transactions: readonly Transaction[],
   { selection }: EditorState,
-  { tr, schema }: EditorState,
+  { tr }: EditorState,
 ): Transaction | null {
   const wasSelected = selection instanceof NodeSelection && selection.node.type.name === 'inlineImage'
   const isOtherChange = transactions.some(
@@ -182,11 +180,7 @@ export function keepLineOfImage(
     place = pos
     isRemoved ||= deletedAfter
   }
-  if (!isRemoved) return null
-  const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
-  const isBelowEmptyLine = !startsWithEmptyLine(nodeAfter) && isEmptyLine(nodeBefore)
-  if (!startsWithEmptyLine(nodeAfter) && !isBelowEmptyLine) tr.insert(place, schema.nodes.paragraph!.create())
-  return continueInLine(tr, isBelowEmptyLine ? place - 1 : place + 1)
+  return isRemoved ? continueAt(tr, place) : null
 }
 
 export function typeBelowImage(view: EditorView, text: string): boolean {
@@ -227,11 +221,23 @@ function isAtImage({ state: { selection } }: EditorView): boolean {
   return isSelected || selection instanceof GapCursor
 }
 
-/** Puts the caret into an empty line, which gets the font, size and color of the text above. */
-function continueInLine(tr: Transaction, position: number): Transaction {
-  const above = Selection.findFrom(tr.doc.resolve(position - 1), -1, true)
+/**
+ * Puts the caret into the empty line at a position between blocks, or adds one there. It gets the font, size and color of
+ * the text above.
+ */
+function continueAt(tr: Transaction, position: number): Transaction {
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(position)
+  let line = position
+  if (!startsWithEmptyLine(nodeAfter)) {
+    if (isEmptyLine(nodeBefore)) line -= nodeBefore!.nodeSize
+    else tr.insert(position, tr.doc.type.schema.nodes.paragraph!.create())
+  }
+  const above = Selection.findFrom(tr.doc.resolve(line), -1, true)
   const style = above?.$head.marks().filter(({ type }) => type.name === 'textStyle') ?? []
-  return tr.setSelection(TextSelection.create(tr.doc, position)).setStoredMarks(style).scrollIntoView()
+  return tr
+    .setSelection(TextSelection.create(tr.doc, line + 1))
+    .setStoredMarks(style)
+    .scrollIntoView()
 }
 
 function isEmptyLine(node: DocumentNode | null): boolean {
