@@ -77,7 +77,8 @@ async function manage(core: StoreCore, action: FolderAction): Promise<MailboxAct
   const result = await core.source.manageMailbox?.(action)
   // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
-  if (action.kind === 'update' && open) {
+  const isMissing = !core.state.mailboxes.some(({ id }) => id === folder)
+  if (action.kind === 'update' && open && isMissing) {
     const { id, name, parentId } = action
     const changed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
     showFolder(core, pathOf(folder, changed), open)
