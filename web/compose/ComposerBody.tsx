@@ -6,7 +6,7 @@ import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { pasteRaisedDigits } from '../ui/paste-raised-digits.ts'
 import { isLocked } from './composer.ts'
 import { addFiles, attachPastedImages, canQueueFiles } from './composer-files.ts'
-import { markReferencedImages } from './composer-html.ts'
+import { markReferencedImages, positionAfter } from './composer-html.ts'
 import { addFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
 import { isBlocked } from './file-work.ts'
@@ -126,10 +126,7 @@ function FormattedBody() {
           composer.edit({ html, body, attachments: markReferencedImages(files, html) })
         }}
         onPlain={() => {
-          const textBefore = composer.editor?.plainTextBeforeCaret ?? ''
-          // The body doesn't have the empty line that the editor adds below a list.
-          const isPrefix = draft.body.startsWith(textBefore.trimEnd())
-          composer.caret = isPrefix ? Math.min(textBefore.length, draft.body.length) : 0
+          composer.caret = positionAfter(composer.editor?.plainTextBeforeCaret ?? '', draft.body)
           composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
         }}
         onPasteImages={(images) => attachPastedImages(composer, images)}

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { mergeSavedAttachments, sniffInlineImageFile } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
-import { markReferencedImages, sanitizeComposerHtml } from './composer-html.ts'
+import { markReferencedImages, positionAfter, sanitizeComposerHtml } from './composer-html.ts'
 import { isStoredUnchanged } from './test-server-rules.ts'
 
 const file = { blobId: 'b1', size: 3, name: 'photo.png', type: 'image/png' }
@@ -73,4 +73,13 @@ test('after a save, attachments refer to their stored copies, and newer changes 
     ['r3', photo.cid],
   ])
   expect(current).toEqual([added, twin('r2'), { ...file, blobId: 'r3', cid: undefined, editorImageId: photo.cid }])
+})
+
+test.each([
+  ['Ola    5 ', 'Ola\t5 and', 'Ola\t5 '],
+  ['Ola    ', 'Ola\t5', 'Ola\t'],
+  ['- nails\n\n', '- nails', '- nails'],
+  ['Something else', 'Ola', ''],
+])('a text continues after "%s"', (beginning, text, before) => {
+  expect(positionAfter(beginning, text)).toBe(before.length)
 })

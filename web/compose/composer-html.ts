@@ -103,6 +103,17 @@ export function expandTabs(text: string): string {
   return text.replaceAll('\t', '    ')
 }
 
+/**
+ * Returns where a plain text continues after its beginning, which can have other spaces: an unchanged text keeps its
+ * tabs, and the editor adds an empty line below a list.
+ */
+export function positionAfter(beginning: string, text: string): number {
+  const words = beginning.trimEnd()
+  const letterCount = words.replace(/\s/g, '').length
+  const isBeginning = new RegExp(`^(?:\\s*\\S){${letterCount}}\\s{0,${beginning.length - words.length}}`)
+  return isBeginning.exec(text)?.[0].length ?? 0
+}
+
 /** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
 export function textToHtml(text: string): string {
   return (
