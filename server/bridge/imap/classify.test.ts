@@ -33,6 +33,12 @@ test.each([
   ['a folder that is gone', refused(undefined, { mailboxMissing: true }), 'missing'],
   ['a folder in use', refused('INUSE'), 'busy'],
   ['a refusal without a code', refused(undefined), 'rejected'],
+  ['an internal error', refused('SERVERBUG', { responseText: 'Internal error occurred.' }), 'busy'],
+  [
+    'a missing right at Dovecot',
+    refused('SERVERBUG', { responseText: 'BUG: Unknown internal error (0.001 + 0.000 secs).' }),
+    'rejected',
+  ],
   ['a lost connection', Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'unavailable'],
 ])('%s', (_, error, kind) => {
   expect(classify(error).kind).toBe(kind)

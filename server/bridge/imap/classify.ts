@@ -22,6 +22,9 @@ const KINDS: Record<string, FailureKind> = {
 const TEMPORARY_FAILURE =
   /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
+/** What Dovecot says with SERVERBUG if the user may not delete the messages of a colleague that they move. */
+const DOVECOT_REFUSAL = /^BUG: Unknown internal error/
+
 interface ImapFailure {
   code?: string
   serverResponseCode?: string
@@ -57,6 +60,7 @@ function kindOf(failure: ImapFailure): FailureKind {
   }
   // Gmail uses the same code for a full mailbox and for too many requests.
   if (kind === 'limit' && typeof responseText === 'string' && /bandwidth/i.test(responseText)) return 'busy'
+  if (typeof responseText === 'string' && DOVECOT_REFUSAL.test(responseText)) return 'rejected'
   if (kind) return kind
   if (mailboxMissing) return 'missing'
   if (failure.code === 'ETHROTTLE') return 'busy'

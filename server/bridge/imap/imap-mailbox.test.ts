@@ -462,15 +462,6 @@ test('lists the folders of a server that responds to XLIST with LIST', async () 
   expect((await mailbox.list()).folders.map(({ path }) => path)).toEqual(['INBOX', 'Out'])
 })
 
-test('reports that messages may not be moved out of a folder, although Dovecot calls it a bug', async () => {
-  const script = {
-    SELECT: ['* 1 EXISTS', '* OK [UIDVALIDITY 7] x', '* OK [PERMANENTFLAGS (\\Seen)] x'],
-    'UID MOVE': ['NO [SERVERBUG] BUG: Unknown internal error'],
-  }
-  const { mailbox } = await mailboxAt(script, 'IMAP4rev1 MOVE')
-  await expect(mailbox.move('Theirs', [1], 'Archive')).rejects.toMatchObject({ kind: 'rejected' })
-})
-
 test('shows a folder again when the user gets access to it', async () => {
   let hasAccess = false
   const { mailbox } = await mailboxAt({

@@ -210,8 +210,6 @@ export class ImapSession {
       return await this.#move(path, uids, destination)
     } catch (error) {
       if (!isRefusal(error)) throw error
-      // Dovecot then reports a bug, which seems temporary.
-      if (!this.#mayDelete) throw new BridgeError('rejected')
       // Some servers move nothing when another program has removed one of the messages.
       const existing = await this.#existingUids(path, uids)
       if (existing.length === uids.length) throw error
@@ -220,12 +218,6 @@ export class ImapSession {
       const moved = await this.move(path, existing, destination)
       return { ...moved, gone: [...gone, ...moved.gone] }
     }
-  }
-
-  /** Whether messages may be removed from the selected folder, which colleagues can prevent in theirs (RFC 4314). */
-  get #mayDelete(): boolean {
-    const selected = this.#client.mailbox || undefined
-    return selected?.permanentFlags?.has('\\Deleted') !== false
   }
 
   async #move(path: string, uids: readonly number[], destination: string): Promise<Moved> {
