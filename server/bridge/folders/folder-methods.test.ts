@@ -54,6 +54,18 @@ test('adds parents without mail for a folder whose parents are not listed', asyn
   expect([mayReadItems, mayAddItems, mayCreateChild, mayRename]).toEqual([false, false, true, false])
 })
 
+test("names the owner of a shared folder unless a folder above it shows that, so that it can't be taken for one's own", async () => {
+  const costa = { owner: 'costa' }
+  const lima = { owner: 'lima' }
+  const { list } = accountWith({
+    ...{ INBOX: {}, Archive: {}, shared: { flags: ['\\Noselect'] } },
+    ...{ 'shared/costa': { ...costa, flags: ['\\Noselect'] }, 'shared/costa/Archive': costa },
+    ...{ 'shared/lima': lima, 'shared/lima/Archive': lima },
+  })
+  const names = (await list()).filter(({ myRights }) => myRights.mayReadItems).map(({ name }) => name)
+  expect(names).toEqual(['Inbox', 'Archive', 'Archive (costa)', 'lima', 'Archive'])
+})
+
 const parent = mailboxId('Projects')
 const child = mailboxId('Projects/Garden')
 const sent = mailboxId('Sent')

@@ -46,11 +46,14 @@ async function getFolders({ ids, properties }: JsonObject, { account }: Call): P
 }
 
 function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject {
-  const { id, path, name, role, status, parentPath, subscribed } = folder
+  const { id, path, name, role, status, parentPath, subscribed, owner } = folder
   const { messages = 0, unseen = 0 } = status ?? {}
+  const myRights = rights(folder)
+  // If the folder above it can't be opened, it is shown at the top level, among the user's own.
+  const isDetached = owner !== undefined && name !== owner && !folders.get(parentPath)?.status
   return {
     id,
-    name: isInbox(path) ? 'Inbox' : name || path,
+    name: isInbox(path) ? 'Inbox' : isDetached ? `${name} (${owner})` : name || path,
     parentId: folders.get(parentPath)?.id ?? null,
     role,
     sortOrder: sortOrder(role),
@@ -59,7 +62,8 @@ function folderObject(folder: ListedFolder, { folders }: Listing): FolderObject 
     unreadEmails: unseen,
     totalThreads: messages,
     unreadThreads: unseen,
-    myRights: rights(folder),
+    // Renaming also requires a right to the folder above it (RFC 4314, section 4).
+    myRights: isDetached ? { ...myRights, mayRename: false } : myRights,
     isSubscribed: subscribed,
   }
 }

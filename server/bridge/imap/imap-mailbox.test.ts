@@ -489,3 +489,12 @@ test("opens a folder if the server doesn't report its size, unless it is a lock 
   ])
   expect(commands.filter((command) => command.startsWith('SELECT'))).not.toContain('SELECT tavro-sending-1')
 })
+
+test('returns the owners of folders that are shared with the user', async () => {
+  const script = {
+    NAMESPACE: ['* NAMESPACE (("" "/")) (("Other Users/" "/")) (("Shared Folders/" "/"))'],
+    LIST: ['INBOX', 'Other Users/costa/Exams/2026', 'Shared Folders/News'].map((path) => `* LIST () "/" "${path}"`),
+  }
+  const { mailbox } = await mailboxAt(script, 'IMAP4rev1 NAMESPACE')
+  expect((await mailbox.list()).folders.map(({ owner }) => owner)).toEqual([undefined, 'costa', undefined])
+})

@@ -105,7 +105,11 @@ export class ImapSession {
       )
     const folders: FolderEntry[] = []
     for (const folder of await this.#folder.readAllFolders(read))
-      folders.push({ ...toFolderEntry(folder), status: await this.#status(folder) })
+      folders.push({
+        ...toFolderEntry(folder),
+        owner: this.#ownerOf(folder.path),
+        status: await this.#status(folder),
+      })
     this.#quirks.uidValidities.clear()
     for (const { path, status } of folders)
       if (status?.uidValidity) this.#quirks.uidValidities.set(path, status.uidValidity)
@@ -343,6 +347,12 @@ export class ImapSession {
 
   get #prefix(): string {
     return this.#client.namespace?.prefix ?? ''
+  }
+
+  #ownerOf(path: string): string | undefined {
+    const namespaces = this.#client.namespaces?.other || []
+    const namespace = namespaces.find(({ prefix }) => prefix && path.startsWith(prefix))
+    return namespace && path.slice(namespace.prefix.length).split(namespace.delimiter || '/')[0]
   }
 
   #supports(extension: 'CONDSTORE'): boolean {

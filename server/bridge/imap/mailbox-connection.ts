@@ -67,6 +67,8 @@ export interface FolderEntry {
   /** The special use, only if the server reports it (RFC 6154). */
   specialUse?: string
   subscribed: boolean
+  /** The user who shares the folder. Undefined for one's own folders. */
+  owner?: string
   /** Undefined if the folder can't be opened. */
   status?: FolderStatus
 }

@@ -48,6 +48,7 @@ interface StoredFolder {
   uidNext: number
   specialUse?: string
   flags?: string[]
+  owner?: string
   /** Undefined if all flags can be stored. */
   permanentFlags?: Set<string>
   messages: StoredMessage[]
@@ -93,24 +94,28 @@ export class TestMailbox implements MailboxConnection {
       'list',
       (): FolderList => ({
         prefix: '',
-        folders: Array.from(this.folders, ([path, { messages, uidNext, uidValidity, specialUse, flags = [] }]) => ({
-          path,
-          name: path.slice(path.lastIndexOf('/') + 1),
-          delimiter: '/',
-          parentPath: path.slice(0, Math.max(path.lastIndexOf('/'), 0)),
-          flags: new Set(flags),
-          specialUse,
-          subscribed: true,
-          ...(!flags.includes('\\Noselect') && {
-            status: {
-              messages: messages.length,
-              unseen: messages.filter((message) => !message.flags.has('\\Seen')).length,
-              uidNext,
-              uidValidity,
-              highestModseq: highestModseq(messages),
-            },
+        folders: Array.from(
+          this.folders,
+          ([path, { messages, uidNext, uidValidity, specialUse, flags = [], owner }]) => ({
+            path,
+            name: path.slice(path.lastIndexOf('/') + 1),
+            delimiter: '/',
+            parentPath: path.slice(0, Math.max(path.lastIndexOf('/'), 0)),
+            flags: new Set(flags),
+            specialUse,
+            subscribed: true,
+            owner,
+            ...(!flags.includes('\\Noselect') && {
+              status: {
+                messages: messages.length,
+                unseen: messages.filter((message) => !message.flags.has('\\Seen')).length,
+                uidNext,
+                uidValidity,
+                highestModseq: highestModseq(messages),
+              },
+            }),
           }),
-        })),
+        ),
       }),
     )
   }
