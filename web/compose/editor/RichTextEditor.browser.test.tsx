@@ -710,6 +710,16 @@ test('what people type is not lost when Firefox puts the caret into an image, as
   expect(written()).toBe(`${image}<p>See</p><p>x</p>`)
 })
 
+test('the first letter is not repeated if a composed word replaces the last one of a link', async () => {
+  const { text, written } = await open('<p><a href="https://tavro.test/">our page</a></p>')
+  await text.click()
+  await userEvent.keyboard('{End}{Shift>}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{/Shift}')
+  for (const word of ['p', 'pl', 'pla'])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+  await cdp().send('Input.insertText', { text: 'plan' })
+  expect(written()).toBe('<p><a href="https://tavro.test/">our </a>plan</p>')
+})
+
 test('an accent replaces the whole text after Ctrl+A', async () => {
   const html = '<ul><li>See</li></ul><img src="cid:a@tavro.invalid">'
   const { text, written } = await open(html, { images: [picture('a')] })

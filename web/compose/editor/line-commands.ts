@@ -141,8 +141,10 @@ export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boole
 /** Prepares for text that phone keyboards and accents compose, which doesn't cause `handleTextInput`. */
 export function startComposition(view: EditorView): void {
   leaveImage(view)
-  // Firefox would also remove the last paragraph, and lose what is composed.
-  if (view.state.selection instanceof AllSelection) view.dispatch(view.state.tr.deleteSelection())
+  const { empty, $to } = view.state.selection
+  const endsWithLink = !empty && !$to.textOffset && $to.nodeBefore?.marks.some(({ type }) => type.name === 'link')
+  // Firefox would also remove the last paragraph, and lose what is composed. In a link, Chromium repeats the first letter.
+  if (endsWithLink || view.state.selection instanceof AllSelection) view.dispatch(view.state.tr.deleteSelection())
   const { selection, storedMarks, tr } = view.state
   const { $from } = selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0
