@@ -332,6 +332,14 @@ test('keeps the keywords for sending in memory if the folder cannot store them',
   })
 })
 
+test("stars a message in a colleague's folder as soon as they allow it", async () => {
+  const { mailbox, set, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) } })
+  const star = patchAll({ 'keywords/$flagged': true })
+  expect(await set(star)).toMatchObject({ notUpdated: { [ids[0]!]: {} } })
+  mailbox.folders.get('INBOX')!.permanentFlags = new Set(['\\Seen', '\\Flagged'])
+  expect(await set(star)).toMatchObject({ updated: { [ids[0]!]: null } })
+})
+
 test('moves a message out of Junk if the folder cannot store that it is not junk', async () => {
   const { set, get, patchAll, ids } = accountWith(1, { INBOX: { permanentFlags: new Set(['\\Seen']) }, Archive: {} })
   await set(patchAll({ ...toArchive, 'keywords/$notjunk': true }))

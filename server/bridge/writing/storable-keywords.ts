@@ -36,6 +36,10 @@ export async function storableKeywords(
   const volatile = keywords.filter((keyword) => !canBeStored(keyword) && VOLATILE_KEYWORDS.includes(keyword))
   const isOmitted = (keyword: string) => isMoved && !canBeStored(keyword) && JUNK_KEYWORDS.includes(keyword)
   const flags = keywords.filter((keyword) => !volatile.includes(keyword) && !isOmitted(keyword))
-  if (!flags.every(canBeStored)) throw invalidProperties('This folder cannot store custom keywords.', 'keywords')
+  if (!flags.every(canBeStored)) {
+    // Next time, a colleague may have allowed it in their folder.
+    flagsByFolder.delete(key)
+    throw invalidProperties('This folder cannot store custom keywords.', 'keywords')
+  }
   return { flags: flags.map((keyword) => flagFromKeyword(keyword)!), volatile }
 }
