@@ -119,10 +119,10 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       if (target && opensKeyboard(target)) return
       // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
       target?.getBoundingClientRect()
-      // Chromium has already returned the focus to a text field, but without the caret. What people type is then lost, and
+      // Chromium has already returned the focus to the text, but without the caret. What people type is then lost, and
       // another `focus` does nothing. In other browsers, `blur` could close the keyboard of a phone.
       const hasCaret = target?.parentElement?.contains(getSelection()?.anchorNode ?? null)
-      if (!hasCaret && target?.matches('input, textarea')) target.blur()
+      if (!hasCaret && target?.matches('input, textarea, [contenteditable="true"]')) target.blur()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])

@@ -99,7 +99,6 @@ export class MessageEditor {
         handleKeyDown: selectNextImage,
         handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
-          focus: restoreCaret,
           keyup: restoreCaret,
           beforeinput: (view, event) => insertLines(view, event) || deleteBackward(view, event),
           compositionstart: startComposition,
