@@ -911,6 +911,16 @@ test('typing continues at the end of several lines that the keyboard of a phone 
   expect(written()).toBe('<p>Glue 20<br>Wood 30<br>Oars 50 euros</p>')
 })
 
+test('Enter on a phone divides a list item with an image where the caret is', async () => {
+  const image = '<img src="cid:a@tavro.invalid">'
+  const { text, written } = await open(`<ul><li><p>b</p>${image}<p>c</p></li></ul>`, { images: [picture('a')] })
+  await userEvent.click(text.getByText('b'))
+  await userEvent.keyboard('{End}a')
+  const commands = ['insertNewline']
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+  expect(written()).toMatch(/^<ul><li>ba<\/li><li><p><br><\/p><img [^>]+><p>c<\/p><\/li><\/ul>$/)
+})
+
 test('phones keep the size of text that joins a line above an image', async () => {
   const { text, written } = await open('<p>abc</p><img src="cid:a@tavro.invalid"><p>def</p>', {
     images: [picture('a')],

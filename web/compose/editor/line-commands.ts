@@ -11,8 +11,9 @@ import {
 } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
-/** ProseMirror's types leave this out. */
+/** ProseMirror's types leave these out. */
 type ViewWithSelection = EditorView & { domSel: { suppressChanges(): void } }
+type ViewWithInput = EditorView & { input: { lastIOSEnter: number } }
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
 export const splitLines: Command = ({ tr, editor }) => {
@@ -215,6 +216,22 @@ export function insertLines(view: EditorView, event: InputEvent): boolean {
   if (inputType !== 'insertText' || !data || !/.\n|\n./s.test(data) || !cancelable) return false
   event.preventDefault()
   return view.pasteText(data)
+}
+
+/**
+ * Handles Enter like the key in a list item with several lines or images. ProseMirror leaves the key to Chromium on
+ * Android, which would move the rest of the line below the others.
+ */
+export function splitItem(view: EditorView, event: InputEvent): boolean {
+  const { $from } = view.state.selection
+  const item = $from.depth > 1 ? $from.node(-1) : null
+  const hasSeveralLines = item?.type.name === 'listItem' && item.childCount > 1
+  // On iPhones, ProseMirror handles the key itself soon after.
+  const isHandled = (view as ViewWithInput).input.lastIOSEnter > 0
+  if (event.inputType !== 'insertParagraph' || !hasSeveralLines || isHandled) return false
+  event.preventDefault()
+  const key = new KeyboardEvent('keydown', { key: 'Enter' })
+  return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
 }
 
 /** Whether an image or a horizontal line is selected, or the caret is between two of them. */

@@ -22,6 +22,7 @@ import {
   insertLines,
   leaveImage,
   selectNextImage,
+  splitItem,
   startComposition,
   typeBelowImage,
 } from './line-commands.ts'
@@ -100,7 +101,8 @@ export class MessageEditor {
         handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
           keyup: restoreCaret,
-          beforeinput: (view, event) => insertLines(view, event) || deleteBackward(view, event),
+          beforeinput: (view, event) =>
+            insertLines(view, event) || splitItem(view, event) || deleteBackward(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
