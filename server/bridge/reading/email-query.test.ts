@@ -230,6 +230,26 @@ test('does not count unread messages that another program has deleted but not re
   expect(await countUnread()).toBe(1)
 })
 
+test('stops counting all deleted messages as soon as one of them is noticed, without a search after each star', async () => {
+  const { run, mailbox, advanceTime } = testAccount({ INBOX: {} })
+  const uids = ['one', 'two', 'three'].map((subject) => mailbox.deliver('INBOX', `Subject: ${subject}\r\n\r\n`))
+  const refresh = async () => {
+    advanceTime(5000)
+    const { ids } = await run('Email/query', { limit: 1 })
+    await run('Email/get', { ids })
+    return ((await run('Mailbox/get')).list as JsonObject[])[0]!.unreadEmails
+  }
+  expect(await refresh()).toBe(3)
+  const searches = () => mailbox.calls.filter((call) => call === 'search' || call === 'sort').length
+  const before = searches()
+  await mailbox.store('INBOX', [uids[0]!], { add: ['\\Flagged'] })
+  await refresh()
+  expect(searches()).toBe(before)
+  await mailbox.store('INBOX', uids, { add: ['\\Deleted'] })
+  await refresh()
+  expect(await refresh()).toBe(0)
+})
+
 test('continues an aborted search without losing messages', async () => {
   const messages = Array.from({ length: 1500 }, (_, index) => ({
     subject: String(index),

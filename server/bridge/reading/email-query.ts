@@ -37,11 +37,14 @@ const listCaches = perSignIn<ExpiringCache<CachedList>, Account>(
 export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObject> {
   const { account } = call
   const { listing, ...search } = await parseQuery(args, call)
-  const queryState = queryStateOf(args.filter, search, listing)
-  const cached = findCachedList(account, queryState, search.filter, args.position)
+  const getQueryState = () => queryStateOf(args.filter, search, listing, account)
+  const cached = findCachedList(account, getQueryState(), search.filter, args.position)
   const respond = async () => {
-    const list = await openList(call, queryState, search, cached)
-    return { queryState, canCalculateChanges: false, ...(await readPage(list, args, call.mailbox)) }
+    const opened = cached ?? { list: await searchFolders(account, call.mailbox, search), readAt: account.now() }
+    // The search may have found deleted messages, which change the state.
+    const queryState = getQueryState()
+    listCaches(account).set(queryState, opened)
+    return { queryState, canCalculateChanges: false, ...(await readPage(opened.list, args, call.mailbox)) }
   }
   const isLimited = isOutsider(account) && countMessages(search.folders) > HUGE_COUNT
   return isLimited ? runLimited('large folders of outsiders', 1, respond) : respond()
@@ -69,11 +72,12 @@ function isOldestFirst(sort: unknown): boolean {
 }
 
 /** Returns a state that changes whenever the result of the query may have changed. */
-function queryStateOf(filter: unknown, search: Search, { localChanges }: Listing): string {
+function queryStateOf(filter: unknown, search: Search, { localChanges }: Listing, account: Account): string {
   const { folders, isAscending, collapses } = search
   const statuses = folders.map(({ path, status }) => {
     const { uidValidity, uidNext, messages, unseen, highestModseq } = status!
-    return [path, uidValidity, uidNext, messages, search.filter.dependsOnFlags && [unseen, highestModseq, localChanges]]
+    const flagState = search.filter.dependsOnFlags && [unseen, highestModseq, localChanges]
+    return [path, uidValidity, uidNext, messages, account.folders.deletedUnread(path).size, flagState]
   })
   return digest(['query', filter ?? null, isAscending, collapses, statuses])
 }
@@ -90,17 +94,6 @@ function findCachedList(
   const cached = listCaches(account).get(queryState)
   const isUsable = Boolean(position) || (cached && account.now() < cached.readAt + lifetime)
   return isUsable ? cached : undefined
-}
-
-async function openList(
-  { account, mailbox }: Call,
-  queryState: string,
-  search: Search,
-  cached: CachedList | undefined,
-): Promise<MessageList> {
-  const opened = cached ?? { list: await searchFolders(account, mailbox, search), readAt: account.now() }
-  listCaches(account).set(queryState, opened)
-  return opened.list
 }
 
 async function readPage(list: MessageList, args: JsonObject, mailbox: MailboxConnection): Promise<JsonObject> {
