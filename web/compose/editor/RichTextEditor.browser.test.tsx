@@ -848,12 +848,15 @@ test.each(['<img src="cid:a@tavro.invalid" alt="">', '<ul><li>Church</li></ul>']
   },
 )
 
-test('Enter in an empty line between quoted lines ends the quote there', async () => {
-  const { text, written } = await open('<blockquote><p>Near the sea?</p><p>Bye</p></blockquote>')
-  await userEvent.click(text.getByText('Near'))
-  await userEvent.keyboard('{End}{Enter}{Enter}Yes')
-  expect(written()).toBe('<blockquote><p>Near the sea?</p></blockquote><p>Yes</p><blockquote><p>Bye</p></blockquote>')
-})
+test.each(['</p><p>', '<br>'])(
+  'Enter in an empty line between lines of a quote ends it there (%s)',
+  async (lineEnd) => {
+    const { text, written } = await open(`<blockquote><p>Near the sea?${lineEnd}Bye</p></blockquote>`)
+    await text.click({ position: { x: 40, y: 30 } })
+    await userEvent.keyboard('{Control>}{Home}{/Control}{End}{Enter}{Enter}Yes')
+    expect(written()).toBe('<blockquote><p>Near the sea?</p></blockquote><p>Yes</p><blockquote><p>Bye</p></blockquote>')
+  },
+)
 
 test('Enter replaces the selected lines of a quote, also if the first one is empty', async () => {
   const { text, written } = await open('<blockquote><p>a</p><p></p><p>b</p><p>c</p></blockquote>')

@@ -9,6 +9,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
+import { liftTarget } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** ProseMirror's types leave these out. */
@@ -63,10 +64,19 @@ export function moveToEdge(direction: 1 | -1): Command {
 }
 
 /** Ends a quote above an empty line, to answer between its lines. Tiptap would first only divide it above the line. */
-export const answerQuote: Command = ({ tr, commands }) => {
+export const answerQuote: Command = ({ tr }) => {
   const { $from, empty } = tr.selection
+  const { parent, parentOffset, pos } = $from
   const isInQuote = $from.node(-1)?.type.name === 'blockquote'
-  return empty && isInQuote && isEmptyLine($from.parent) && commands.lift('blockquote')
+  if (!empty || !isInQuote || parentOffset > 0 || !startsWithEmptyLine(parent)) return false
+  // Pasted lines are a single paragraph with line breaks. The rest of them stays in the quote.
+  if (parent.childCount > 0)
+    tr.delete(pos, pos + 1)
+      .split(pos)
+      .setSelection(TextSelection.create(tr.doc, pos))
+  const line = tr.selection.$from.blockRange()!
+  tr.lift(line, liftTarget(line)!).scrollIntoView()
+  return true
 }
 
 /**
