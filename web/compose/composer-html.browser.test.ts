@@ -79,6 +79,7 @@ test.each([
   ['Ola    5 ', 'Ola\t5 and', 'Ola\t5 '],
   ['Ola    ', 'Ola\t5', 'Ola\t'],
   ['- nails\n\n', '- nails', '- nails'],
+  ['See our big (https://tavro.test/)', 'See our big page (https://tavro.test/)', 'See our big '],
   ['Something else', 'Ola', ''],
 ])('a text continues after "%s"', (beginning, text, before) => {
   expect(positionAfter(beginning, text)).toBe(before.length)

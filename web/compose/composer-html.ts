@@ -105,13 +105,21 @@ export function expandTabs(text: string): string {
 
 /**
  * Returns where a plain text continues after its beginning, which can have other spaces: an unchanged text keeps its
- * tabs, and the editor adds an empty line below a list.
+ * tabs, and the editor adds an empty line below a list. If the beginning ends in a link, it differs in the address.
  */
 export function positionAfter(beginning: string, text: string): number {
   const words = beginning.trimEnd()
-  const letterCount = words.replace(/\s/g, '').length
-  const isBeginning = new RegExp(`^(?:\\s*\\S){${letterCount}}\\s{0,${beginning.length - words.length}}`)
-  return isBeginning.exec(text)?.[0].length ?? 0
+  let position = 0
+  const skipSpaces = (maxCount: number) => {
+    for (let rest = maxCount; rest > 0 && /\s/.test(text.charAt(position)); rest--) position++
+  }
+  for (const character of words.replace(/\s/g, '')) {
+    skipSpaces(Infinity)
+    if (!text.startsWith(character, position)) return position
+    position += character.length
+  }
+  skipSpaces(beginning.length - words.length)
+  return position
 }
 
 /** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
