@@ -211,9 +211,7 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
   const { empty, $from } = view.state.selection
   const isCharacter = empty && $from.parent.isTextblock && $from.parentOffset > 0
   if (event.inputType !== 'deleteContentBackward' || !event.cancelable || isCharacter) return false
-  event.preventDefault()
-  const key = new KeyboardEvent('keydown', { key: 'Backspace' })
-  return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
+  return handleAsKey(view, event, 'Backspace')
 }
 
 /**
@@ -239,9 +237,13 @@ export function splitItem(view: EditorView, event: InputEvent): boolean {
   // On iPhones, ProseMirror handles the key itself soon after.
   const isHandled = (view as ViewWithInput).input.lastIOSEnter > 0
   if (event.inputType !== 'insertParagraph' || !hasSeveralLines || isHandled) return false
+  return handleAsKey(view, event, 'Enter')
+}
+
+function handleAsKey(view: EditorView, event: InputEvent, key: string): boolean {
   event.preventDefault()
-  const key = new KeyboardEvent('keydown', { key: 'Enter' })
-  return view.someProp('handleKeyDown', (handle) => handle(view, key)) === true
+  const keyDown = new KeyboardEvent('keydown', { key })
+  return view.someProp('handleKeyDown', (handle) => handle(view, keyDown)) === true
 }
 
 /** Whether an image or a horizontal line is selected, or the caret is between two of them. */
