@@ -914,13 +914,28 @@ test('typing continues at the end of several lines that the keyboard of a phone 
   expect(written()).toBe('<p>Glue 20<br>Wood 30<br>Oars 50 euros</p>')
 })
 
+/** Presses Enter as on an Android keyboard. */
+async function enterOnPhone(): Promise<void> {
+  const commands = ['insertNewline']
+  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+}
+
+test('Enter on a phone ends a quote in an empty line, too', async () => {
+  const { text, written } = await open('<blockquote><p>Sea?</p><p>Bye</p></blockquote>')
+  await userEvent.click(text.getByText('Sea?'))
+  await userEvent.keyboard('{End}')
+  await enterOnPhone()
+  await enterOnPhone()
+  await userEvent.keyboard('Yes')
+  expect(written()).toBe('<blockquote><p>Sea?</p></blockquote><p>Yes</p><blockquote><p>Bye</p></blockquote>')
+})
+
 test('Enter on a phone divides a list item with an image where the caret is', async () => {
   const image = '<img src="cid:a@tavro.invalid">'
   const { text, written } = await open(`<ul><li><p>b</p>${image}<p>c</p></li></ul>`, { images: [picture('a')] })
   await userEvent.click(text.getByText('b'))
   await userEvent.keyboard('{End}a')
-  const commands = ['insertNewline']
-  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+  await enterOnPhone()
   expect(written()).toMatch(/^<ul><li>ba<\/li><li><p><br><\/p><img [^>]+><p>c<\/p><\/li><\/ul>$/)
 })
 

@@ -227,13 +227,13 @@ export function insertLines(view: EditorView, event: InputEvent): boolean {
 }
 
 /**
- * Handles Enter like the key in a list item with several lines or images. ProseMirror leaves the key to Chromium on
- * Android, which would move the rest of the line below the others.
+ * Handles Enter like the key in a list item or quote with several lines or images. ProseMirror leaves the key to Chromium
+ * on Android, which would move the rest of the line below the others, and never end a quote.
  */
-export function splitItem(view: EditorView, event: InputEvent): boolean {
+export function divideLines(view: EditorView, event: InputEvent): boolean {
   const { $from } = view.state.selection
-  const item = $from.depth > 1 ? $from.node(-1) : null
-  const hasSeveralLines = item?.type.name === 'listItem' && item.childCount > 1
+  const { type, childCount } = $from.node(Math.max(0, $from.depth - 1))
+  const hasSeveralLines = ['listItem', 'blockquote'].includes(type.name) && childCount > 1
   // On iPhones, ProseMirror handles the key itself soon after.
   const isHandled = (view as ViewWithInput).input.lastIOSEnter > 0
   if (event.inputType !== 'insertParagraph' || !hasSeveralLines || isHandled) return false

@@ -17,12 +17,12 @@ import { keepComposedCaret } from './keep-composed-caret.ts'
 import {
   continueBelow,
   deleteBackward,
+  divideLines,
   endComposition,
   ensureLineBelow,
   insertLines,
   leaveImage,
   selectNextImage,
-  splitItem,
   startComposition,
   typeBelowImage,
 } from './line-commands.ts'
@@ -102,7 +102,7 @@ export class MessageEditor {
         handleDOMEvents: {
           keyup: restoreCaret,
           beforeinput: (view, event) =>
-            insertLines(view, event) || splitItem(view, event) || deleteBackward(view, event),
+            insertLines(view, event) || divideLines(view, event) || deleteBackward(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
