@@ -236,6 +236,13 @@ test('the numbers of a list continue below a line that divides it, and without t
   expect(written()).toBe('<ol><li>onetwo</li><li>three</li></ol>')
 })
 
+test('a list starts at 1 again after the one whose numbers it continued was deleted', async () => {
+  const { text, written } = await open('<ol><li>one</li></ol><p>x</p><ol start="2"><li>two</li></ol>')
+  await userEvent.tripleClick(text.getByText('one'))
+  await userEvent.keyboard('{Backspace}{Backspace}')
+  expect(written()).toBe('<p><br></p><p>x</p><ol><li>two</li></ol>')
+})
+
 test('the questions in a quote keep their numbers when people answer between them', async () => {
   const { text, written } = await open('<blockquote><ol><li>Sea?</li><li>Dogs?</li><li>Cats?</li></ol></blockquote>')
   await userEvent.click(text.getByText('Dogs?'))

@@ -30,11 +30,13 @@ function repairDividedLists(
     const $list = tr.doc.resolve(position)
     const above = listAbove($list, list)
     const existed = $before.nodeAfter?.type === list.type
+    const continuedList = existed ? continuedListAbove($before, list) : undefined
     // A new list continues the one above it if both were the same list.
     const isContinued = existed
-      ? isContinuation($before, list)
+      ? continuedList !== undefined
       : above !== undefined && before(above.position).nodeAfter === before(position + 1).parent
-    const start = isContinued && above ? above.nextNumber : list.attrs.start
+    const isFirst = continuedList !== undefined && !above && !contains(doc, continuedList)
+    const start = isFirst ? 1 : isContinued && above ? above.nextNumber : list.attrs.start
     if (isNumbered && start !== list.attrs.start) tr.setNodeAttribute(position, 'start', start)
     const wasSeparate = existed && $before.nodeBefore?.type !== list.type
     if (wasSeparate && $list.nodeBefore?.type === list.type && (isContinued || !isNumbered)) joints.push(position)
@@ -44,10 +46,15 @@ function repairDividedLists(
   return tr.docChanged ? tr : null
 }
 
-/** Whether a list continued the numbers of the one above it. */
-function isContinuation($list: ResolvedPos, { attrs }: DocumentNode): boolean {
+/** Returns the list above another one if that continues its numbers. */
+function continuedListAbove($list: ResolvedPos, { attrs }: DocumentNode): DocumentNode | undefined {
   const { nodeAfter } = $list
-  return nodeAfter?.attrs.start === attrs.start && listAbove($list, nodeAfter!)?.nextNumber === attrs.start
+  const above = nodeAfter?.attrs.start === attrs.start ? listAbove($list, nodeAfter!) : undefined
+  return above?.nextNumber === attrs.start ? above?.list : undefined
+}
+
+function contains(document: DocumentNode, node: DocumentNode): boolean {
+  return document.children.some((child) => child === node || contains(child, node))
 }
 
 /** The nearest list of the same kind above another one. There can be lines between them. */
@@ -56,5 +63,5 @@ function listAbove($list: ResolvedPos, { type, attrs }: DocumentNode) {
   const index = siblings.findLastIndex((node) => node.type === type && node.attrs.type === attrs.type)
   if (index < 0) return undefined
   const list = siblings[index]!
-  return { position: $list.posAtIndex(index), nextNumber: list.attrs.start + list.childCount }
+  return { list, position: $list.posAtIndex(index), nextNumber: list.attrs.start + list.childCount }
 }
