@@ -627,6 +627,7 @@ test.each([
   ['text', ['<p>See</p>', '<p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
   ['an empty line above', ['<p></p>', '<p>Mira</p>'], '<p>the pond</p><p>Mira</p>'],
   ['an empty line below', ['<p>See</p>', '<p></p><p>Mira</p>'], '<p>See</p><p>the pond</p><p>Mira</p>'],
+  ['a line break', ['<p>See</p>', '<p><br>Mira</p>'], '<p>See</p><p>the pond<br>Mira</p>'],
   [
     'other items of a list',
     ['<ul><li>See', '</li><li>Mira</li></ul>'],
