@@ -76,6 +76,12 @@ const PARAMETER_MEMBERS: Record<string, [name: string, read?: (value: string) =>
 const ADDRESS_MEMBERS: Record<string, string> = { label: 'full', cc: 'countryCode', geo: 'coordinates', tz: 'timeZone' }
 const UPPERCASE_VALUES = ['home', 'work', 'text', 'uri', 'date', 'date-time', 'timestamp', 'jpeg', 'png', 'gif']
 
+/** Whether Stalwart changes the order of the lines. It does so in long vCards with labels between other properties. */
+function isReordered(lines: readonly VcardLine[]): boolean {
+  const isLabel = ({ name }: VcardLine) => name === 'x-ablabel'
+  return lines.length > 20 && lines.some(isLabel) && !isLabel(lines.at(-1)!)
+}
+
 class CardReader {
   readonly #card: JsonObject = {}
   readonly #converted: JsonObject = {}
@@ -89,7 +95,7 @@ class CardReader {
     const isDependent = ({ name }: VcardLine) => ['x-ablabel', 'tz', 'geo', ...Object.keys(PLACE_KINDS)].includes(name)
     this.#isVersion4 = lines.some(({ name, value }) => name === 'version' && value === '4.0')
     const byName = (propertyName: string) => lines.filter(({ name }) => name === propertyName)
-    for (const line of lines) if (!isDependent(line)) this.#readLine(line)
+    for (const line of isReordered(lines) ? lines.toReversed() : lines) if (!isDependent(line)) this.#readLine(line)
     for (const name of [...Object.keys(PLACE_KINDS), 'tz', 'geo', 'x-ablabel'])
       for (const line of byName(name)) this.#readDependentLine(line)
     this.#linkRoles()

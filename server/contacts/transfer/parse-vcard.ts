@@ -37,6 +37,9 @@ const EIGHT_FIELDS = /^((?:"[^"]*"|[^":])*:)((?:(?:\\.|[^\\;])*;){7})((?:\\.|[^\
 /** A label that people have entered in an Android phone, in vCard 2.1: "TEL;X-Glo:0905…". */
 const ANDROID_LABEL = /(?<![^\n])(TEL|EMAIL|ADR)((?:;[^;:\r\n]*)*?);X-([A-Z\d-]+)(?=[;:])/gi
 
+/** The label of the entry in the same group, such as "item1.X-ABLabel:Boat". */
+const LABEL = /(?<![^\n])[\w-]+\.X-ABLabel[;:].*\r\n(?:[ \t].*\r\n)*/gi
+
 /** A date such as 1984-01-02, which may be without a year. */
 const HYPHENATED_DATE =
   /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
@@ -167,6 +170,15 @@ function withStandardLabels(text: string): string {
   })
 }
 
+/**
+ * If labels are between the other lines, Stalwart changes the order of vCards with more than 20 lines. Then people would
+ * call a fax number instead of the first number.
+ */
+function withLabelsLast(text: string): string {
+  const labels = text.match(LABEL)?.join('') ?? ''
+  return text.replace(LABEL, '').replace(/(?=END:VCARD\s*$)/i, () => labels)
+}
+
 function isVersion4(text: string): boolean {
   return /^VERSION:4/im.test(text)
 }
@@ -177,7 +189,7 @@ function unfold(text: string): string {
 
 function toParsableText(text: string): string {
   const whole = text.replace(COMPONENT_POSITIONS, unfold)
-  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(withStandardLabels(whole))))
+  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(withLabelsLast(withStandardLabels(whole)))))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }

@@ -283,6 +283,16 @@ describe('an import', () => {
     expect(emails).toMatchObject({ k1: { address: 'ada@school.example', label: 'School' } })
   })
 
+  test.each(['TEL;X-Glo:0905', 'item1.TEL:0905\r\nitem1.X-ABLabel:Glo'])(
+    'keeps the order of the phone numbers of a contact with many details and %j',
+    async (labeled) => {
+      const lines = ['FN:Ada', 'TEL;CELL:0803', labeled, 'TEL;WORK;FAX:0777', ...Array(16).fill('NOTE:Pond')]
+      const [item] = await previewFile(`BEGIN:VCARD\r\nVERSION:2.1\r\n${lines.join('\r\n')}\r\nEND:VCARD\r\n`)
+      const phones = [{ number: '0803' }, { number: '0905', label: 'Glo' }, { number: '0777' }]
+      expect(Object.values(item!.card!.phones as object)).toMatchObject(phones)
+    },
+  )
+
   test('converts the vertical tabs of texts from Word and the line breaks of Outlook', async () => {
     const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
