@@ -35,7 +35,8 @@ const LAYERS = `
   web/safe-html
   web/api
   web/ui
-  web/styles  web/preview
+  web/styles
+  web/preview
   web/workspace
   web/events
   web/mail  web/compose  web/calendar  web/contacts  web/files
