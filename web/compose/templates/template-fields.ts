@@ -4,8 +4,11 @@ import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html
 type TemplateText = Pick<TemplateContent, 'subject' | 'body' | 'html'>
 export type FieldValues = Record<string, string>
 
-/** Names can have several words, such as "{{due date}}". What else is in braces, as in code, is ordinary text. */
-const TEMPLATE_FIELD_PATTERN = /\{\{\s*(\p{L}[\p{L}\p{M}\p{N}_ \u00a0]{0,39}?)\s*\}\}/gu
+/**
+ * Names can have several words, such as "{{due date}}", or in Catalan "{{nom de l'alumne}}" and "{{col·legi}}". What
+ * else is in braces, as in code, is ordinary text.
+ */
+const TEMPLATE_FIELD_PATTERN = /\{\{\s*(\p{L}[\p{L}\p{M}\p{N}_'’· \u00a0]{0,39}?)\s*\}\}/gu
 const MAX_FIELDS = 30
 const MAX_VALUE_LENGTH = 4_000
 const MAX_LENGTHS = { subject: 998, body: 64_000, html: 128_000 }

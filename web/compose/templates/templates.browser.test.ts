@@ -40,6 +40,11 @@ test('inserts values exactly as they were typed', () => {
     body: '1 May: {{first-name}}',
     html: '1 May, Ada',
   })
+  const catalan = { subject: "{{nom de l'alumne}}", body: '{{col·legi}}' }
+  expect(fillTemplate(catalan, {}, { "nom_de_l'alumne": 'Laia', col·legi: 'Vila' })).toEqual({
+    subject: 'Laia',
+    body: 'Vila',
+  })
   const missing = { subject: '{{constructor}} {{recipient_name}}', body: '' }
   expect(() => fillTemplate(missing, {}, {})).toThrow('Fill in constructor before inserting.')
   expect(() => fillTemplate(missing, {}, { constructor: 'x' })).toThrow('Fill in recipient name before inserting.')
