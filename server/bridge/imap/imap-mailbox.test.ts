@@ -474,6 +474,21 @@ test('shows a folder again when the user gets access to it', async () => {
   expect((await mailbox.list()).folders[0]?.status?.messages).toBe(2)
 })
 
+test('hides a shared folder that the user may see but not read, until its owner allows that', async () => {
+  let rights = 'l'
+  const path = 'Other Users/costa/Exams'
+  const script = {
+    NAMESPACE: ['* NAMESPACE (("" "/")) (("Other Users/" "/")) NIL'],
+    LIST: ['* LIST () "/" INBOX', `* LIST () "/" "${path}"`, `* STATUS "${path}" (MESSAGES 2 UNSEEN 1 UIDVALIDITY 5)`],
+    MYRIGHTS: () => [`* MYRIGHTS "${path}" ${rights}`],
+  }
+  const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 NAMESPACE ACL LIST-EXTENDED LIST-STATUS')
+  expect((await mailbox.list()).folders[1]?.status).toBeUndefined()
+  rights = 'lrs'
+  expect((await mailbox.list()).folders[1]?.status?.messages).toBe(2)
+  expect(commands.filter((command) => command.startsWith('MYRIGHTS'))).toEqual(Array(2).fill(`MYRIGHTS "${path}"`))
+})
+
 test("opens a folder if the server doesn't report its size, unless it is a lock folder", async () => {
   const { mailbox, commands } = await mailboxAt({
     'LIST "" "*"': ['* LIST () "/" INBOX', '* LIST () "/" Secret', '* LIST () "/" tavro-sending-1'],

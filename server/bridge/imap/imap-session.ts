@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse, ListResponse } from 'imapflow'
+import type { FetchMessageObject, ImapAttribute, ImapFlow, ImapResponse } from 'imapflow'
 import fetchMessages from 'imapflow/lib/commands/fetch.js'
 import { countRange, encodePath, packMessageRange } from 'imapflow/lib/tools.js'
 import { waitForUserTurn } from '../../lib/concurrency.ts'
@@ -15,7 +15,7 @@ import {
   toFolderStatus,
   uidIn,
 } from './imapflow-records.ts'
-import { isSelectable, listWithStatus } from './list-with-status.ts'
+import { type ListedFolder, listWithStatus } from './list-with-status.ts'
 import { isLockFolder } from './lock-folders.ts'
 import type {
   Appended,
@@ -101,7 +101,7 @@ export class ImapSession {
     const query = { messages: true, unseen: true, uidNext: true, uidValidity: true, highestModseq }
     const read = () =>
       this.#responseLimit.enforce({ extraBytes: MAX_LIST_BYTES, isStrict: true }, () =>
-        listWithStatus(this.#client, this.#pipeline, query),
+        listWithStatus(this.#client, this.#pipeline, query, this.#quirks.readRights),
       )
     const folders: FolderEntry[] = []
     for (const folder of await this.#folder.readAllFolders(read))
@@ -360,8 +360,8 @@ export class ImapSession {
   }
 
   /** Returns the STATUS of a folder. Some servers leave out a folder in the list. It may have messages all the same. */
-  async #status(folder: ListResponse): Promise<FolderStatus | undefined> {
-    if (!isSelectable(folder)) return undefined
+  async #status(folder: ListedFolder): Promise<FolderStatus | undefined> {
+    if (!folder.canBeOpened) return undefined
     const status = toFolderStatus(folder.status)
     // A lock folder is probably being deleted at this moment.
     if (status || isLockFolder(folder) || this.#unselectable.has(folder.path)) return status

@@ -3,6 +3,7 @@ import { parseStatusList } from 'imapflow/lib/commands/status-fields.js'
 import { buildStatusQueryAttributes, decodePath, normalizePath } from 'imapflow/lib/tools.js'
 import { folderArgument, type ImapFlowInternals, isValidFolderName } from './imapflow-internals.ts'
 import type { Pipeline } from './pipeline.ts'
+import type { ReadRights } from './read-rights.ts'
 
 interface FolderCache {
   /** The folders listed so far, by path. Without flags, a folder was only opened. */
@@ -13,11 +14,20 @@ interface FolderCache {
 
 type Client = ImapFlow & ImapFlowInternals & FolderCache
 
+export interface ListedFolder extends ListResponse {
+  canBeOpened: boolean
+}
+
 /**
  * Lists all folders with their STATUS. Unless the server can return both in one response (RFC 5819), the STATUS of the
  * folders already known is requested along with the list, to save a round trip.
  */
-export async function listWithStatus(client: Client, pipeline: Pipeline, query: StatusQuery): Promise<ListResponse[]> {
+export async function listWithStatus(
+  client: Client,
+  pipeline: Pipeline,
+  query: StatusQuery,
+  readRights: ReadRights,
+): Promise<ListedFolder[]> {
   const hasListStatus = client.capabilities.has('LIST-STATUS')
   const hasListExtended = client.capabilities.has('LIST-EXTENDED')
   const statuses = new Map<string, StatusObject>()
@@ -34,27 +44,38 @@ export async function listWithStatus(client: Client, pipeline: Pipeline, query: 
           client.list(hasListStatus ? { statusQuery: query } : {}),
           hasListExtended ? undefined : readSubscriptions(client, pipeline),
           readStatuses(knownPaths),
+          readRights.recheck(client),
         ] as const,
     ),
   )
   // Every mailbox has an Inbox. Some servers announce the obsolete XLIST, which ImapFlow prefers, but respond to it
   // with LIST.
-  if (listed.length === 0 && client.capabilities.delete('XLIST')) return listWithStatus(client, pipeline, query)
-  const selectablePaths = hasListStatus ? [] : listed.filter(isSelectable).map(({ path }) => path)
-  await pipeline.sendTogether(() => readStatuses(selectablePaths.filter((path) => !knownPaths.includes(path))))
+  if (listed.length === 0 && client.capabilities.delete('XLIST'))
+    return listWithStatus(client, pipeline, query, readRights)
+  const selectablePaths = listed.filter(isSelectable).map(({ path }) => path)
+  await Promise.all(
+    pipeline.sendTogether(() => [
+      hasListStatus ? undefined : readStatuses(selectablePaths.filter((path) => !knownPaths.includes(path))),
+      readRights.checkNew(client, selectablePaths),
+    ]),
+  )
   const otherFolders = listed.filter(({ specialUse }) => specialUse !== '\\Inbox')
   const hasNoSubscriptions = otherFolders.every((folder) => (folder.subscribed ?? false) === hadNoSubscriptions)
   client.skipLsub = hasListExtended && hasNoSubscriptions
   for (const folder of otherFolders)
     folder.subscribed = subscribed ? subscribed.has(folder.path) : !hasNoSubscriptions && folder.subscribed
-  return listed.map((folder) => ({ ...folder, status: folder.status ?? statuses.get(folder.path) }))
+  return listed.map((folder) => ({
+    ...folder,
+    status: folder.status ?? statuses.get(folder.path),
+    canBeOpened: isSelectable(folder) && readRights.mayRead(folder.path),
+  }))
 }
 
 function cachedPaths({ folders }: FolderCache): string[] {
   return [...folders].filter(([, { flags }]) => flags && isSelectable({ flags })).map(([path]) => path)
 }
 
-export function isSelectable({ flags }: Pick<ListResponse, 'flags'>): boolean {
+function isSelectable({ flags }: Pick<ListResponse, 'flags'>): boolean {
   return !Array.from(flags, (flag) => flag.toLowerCase()).some(
     (flag) => flag === '\\noselect' || flag === '\\nonexistent',
   )

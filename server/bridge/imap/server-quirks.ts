@@ -1,3 +1,5 @@
+import { ReadRights } from './read-rights.ts'
+
 /** Some servers stop responding when they get many more commands than this at the same time. */
 export const MAX_IN_FLIGHT = 100
 /**
@@ -20,6 +22,7 @@ export class ServerQuirks {
   #hasFailed = false
   /** The UIDVALIDITY of each folder when it was last listed. All UIDs that we know belong to it. */
   readonly uidValidities = new Map<string, number>()
+  readonly readRights = new ReadRights()
 
   /** Called when this many commands were in flight and all succeeded. */
   recordSuccess(inFlight: number): void {
