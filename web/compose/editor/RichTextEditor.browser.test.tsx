@@ -924,9 +924,17 @@ test('typing continues at the end of several lines that the keyboard of a phone 
 
 /** Presses Enter as on an Android keyboard. */
 async function enterOnPhone(): Promise<void> {
-  const commands = ['insertNewline']
-  await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
+  // ProseMirror ignores the other events of this key on Android.
+  await cdp().send('Input.dispatchKeyEvent', { type: 'char', key: 'Enter', text: '\r' })
 }
+
+test('Enter on a phone replaces selected lines', async () => {
+  const { text, written } = await open('<p>Hi Ben</p><p>Oak chair</p>')
+  await userEvent.click(text.getByText('Hi Ben'))
+  await userEvent.keyboard('{End}{Shift>}{ArrowRight}{ArrowRight}{/Shift}')
+  await enterOnPhone()
+  expect(written()).toBe('<p>Hi Ben</p><p>ak chair</p>')
+})
 
 test('Enter on a phone ends a quote in an empty line, too', async () => {
   const { text, written } = await open('<blockquote><p>Sea?</p><p>Bye</p></blockquote>')

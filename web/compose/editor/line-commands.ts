@@ -211,7 +211,8 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
   const { empty, $from } = view.state.selection
   const isCharacter = empty && $from.parent.isTextblock && $from.parentOffset > 0
   if (event.inputType !== 'deleteContentBackward' || !event.cancelable || isCharacter) return false
-  return handleAsKey(view, event, 'Backspace')
+  event.preventDefault()
+  return pressKey(view, new KeyboardEvent('keydown', { key: 'Backspace' }))
 }
 
 /**
@@ -227,23 +228,17 @@ export function insertLines(view: EditorView, event: InputEvent): boolean {
 }
 
 /**
- * Handles Enter like the key in a list item or quote with several lines or images. ProseMirror leaves the key to Chromium
- * on Android, which would move the rest of the line below the others, and never end a quote.
+ * Handles Enter like on computers. ProseMirror leaves the key to Chromium on Android, which would ignore it while several
+ * lines are selected, never end a quote, and move the rest of a list item below its other lines.
  */
-export function divideLines(view: EditorView, event: InputEvent): boolean {
-  const { $from } = view.state.selection
-  const { type, childCount } = $from.node(Math.max(0, $from.depth - 1))
-  const hasSeveralLines = ['listItem', 'blockquote'].includes(type.name) && childCount > 1
+export function pressEnter(view: EditorView, event: KeyboardEvent): boolean {
   // On iPhones, ProseMirror handles the key itself soon after.
   const isHandled = (view as ViewWithInput).input.lastIOSEnter > 0
-  if (event.inputType !== 'insertParagraph' || !hasSeveralLines || isHandled) return false
-  return handleAsKey(view, event, 'Enter')
+  return event.key === 'Enter' && !isHandled && pressKey(view, event)
 }
 
-function handleAsKey(view: EditorView, event: InputEvent, key: string): boolean {
-  event.preventDefault()
-  const keyDown = new KeyboardEvent('keydown', { key })
-  return view.someProp('handleKeyDown', (handle) => handle(view, keyDown)) === true
+function pressKey(view: EditorView, event: KeyboardEvent): boolean {
+  return view.someProp('handleKeyDown', (handle) => handle(view, event)) === true
 }
 
 /** Whether an image or a horizontal line is selected, or the caret is between two of them. */

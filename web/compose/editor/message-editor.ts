@@ -17,11 +17,11 @@ import { keepComposedCaret } from './keep-composed-caret.ts'
 import {
   continueBelow,
   deleteBackward,
-  divideLines,
   endComposition,
   ensureLineBelow,
   insertLines,
   leaveImage,
+  pressEnter,
   selectNextImage,
   startComposition,
   typeBelowImage,
@@ -98,11 +98,11 @@ export class MessageEditor {
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
         handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
         handleKeyDown: selectNextImage,
+        handleKeyPress: pressEnter,
         handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
           keyup: restoreCaret,
-          beforeinput: (view, event) =>
-            insertLines(view, event) || divideLines(view, event) || deleteBackward(view, event),
+          beforeinput: (view, event) => insertLines(view, event) || deleteBackward(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
@@ -271,8 +271,8 @@ export class MessageEditor {
   }
 
   /**
-   * Adds a line if Enter is pressed while an image is selected. Otherwise, Shift+Enter would replace the image, and
-   * Enter would do nothing on Android, where people could not write above an image at the beginning.
+   * Adds a line if Enter is pressed while an image is selected, to write above one at the beginning. Otherwise,
+   * Shift+Enter would replace the image.
    */
   #addLineAtImage(event: KeyboardEvent): boolean {
     if (event.key !== 'Enter' || !this.#writable || !this.framework.commands.createParagraphNear()) return false
