@@ -750,6 +750,14 @@ test('composed text is not lost after pressing Arrow Up several times below an i
   expect(written()).toMatch(`<p>日</p>${image}`)
 })
 
+test('the caret above an image at the beginning is in editable text, without which Safari would lose accents', async () => {
+  const { text, handle } = await open('<img src="cid:a@tavro.invalid" alt="">', { images: [picture('a')] })
+  handle.focus()
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}')
+  expect((text.element().firstChild as HTMLElement).isContentEditable).toBe(true)
+})
+
 test.each([
   ['Arrow Right after Ctrl+A', '{Control>}a{/Control}', { key: 'ArrowRight' }],
   ['Cmd+Right after Ctrl+A', '{Control>}a{/Control}', { key: 'ArrowRight', metaKey: true }],

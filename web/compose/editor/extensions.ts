@@ -5,6 +5,7 @@ import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
+import { CaretAtImages } from './caret-at-images.ts'
 import { ChosenFormat } from './chosen-format.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { DividedLists } from './divided-lists.ts'
@@ -75,6 +76,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     StarterKit.configure({
       heading: { levels: [2, 3] },
       orderedList: false,
+      gapcursor: false,
       dropcursor: { color: 'var(--accent)', width: 2 },
       link: {
         openOnClick: false,
@@ -90,6 +92,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ReadableTextStyle,
     TextAlign.configure({ types: ['heading', 'paragraph'] }),
     ...tableExtensions,
+    CaretAtImages,
     ChosenFormat,
     CopyMarker.configure({ previews }),
     DividedLists,
