@@ -20,6 +20,12 @@ const TEST_AFTER_MS = 30_000
 const TEST_TIMEOUT_MS = 4000
 const IDLE_LOGOUT = 120_000
 const LOGOUT_TIMEOUT_MS = 3000
+/**
+ * If somebody shares a folder with the user for the first time, Dovecot lists it on new connections at once, but on
+ * others only within an hour. So they are replaced after this time, as soon as nobody has needed them for a moment.
+ */
+const DOVECOT_LIFETIME_MS = 300_000
+const QUIET_MS = 3000
 const QUEUE_LIMIT = 48
 /** Further reads have to queue like all other tasks. */
 const BATCH_SIZE = 200
@@ -72,6 +78,7 @@ export class ImapConnection {
   #batch?: Batch
   #idleTimer?: NodeJS.Timeout
   #lastUsed = 0
+  #replaceAfter = Number.POSITIVE_INFINITY
   /** Whether the connection is being tested. */
   #isTesting = false
   #closed = false
@@ -207,7 +214,11 @@ export class ImapConnection {
       this.#lastUsed = Date.now()
       // ImapFlow can't cancel a command, so the connection has to be closed.
       if (end.aborted) this.#disconnect()
-      this.#idleTimer = setTimeout(() => this.#logOut(), IDLE_LOGOUT).unref()
+      const isOutdated = this.#lastUsed > this.#replaceAfter
+      this.#idleTimer = setTimeout(
+        () => (isOutdated ? this.#replace() : this.#logOut()),
+        isOutdated ? QUIET_MS : IDLE_LOGOUT,
+      ).unref()
     }
   }
 
@@ -271,6 +282,8 @@ export class ImapConnection {
     this.capabilities = new Set(Array.from(client.capabilities.keys(), (name) => name.toUpperCase()))
     const isStalwart = /^stalwart/i.test(String(client.serverInfo?.name))
     this.mixesUpMovedUids = isStalwart || this.capabilities.has('XYMHIGHESTMODSEQ')
+    if (/^dovecot/i.test(String(client.serverInfo?.name)) && client.namespaces?.other)
+      this.#replaceAfter = Date.now() + DOVECOT_LIFETIME_MS
     await this.#session.finishPending()
     return this.#session
   }
@@ -281,6 +294,12 @@ export class ImapConnection {
     this.#session = undefined
     client?.close()
     return client
+  }
+
+  async #replace(): Promise<void> {
+    this.#replaceAfter = Number.POSITIVE_INFINITY
+    await this.#logOut()
+    await this.run(async () => {}).catch(() => {})
   }
 
   async #logOut(): Promise<void> {

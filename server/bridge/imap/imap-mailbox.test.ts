@@ -1,7 +1,7 @@
 import { once } from 'node:events'
 import { type AddressInfo, createServer, type Server, type Socket } from 'node:net'
 import { createInterface } from 'node:readline'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { ImapMailbox } from './imap-mailbox.ts'
 
 type Script = Record<string, string[] | ((command: string) => string[])>
@@ -472,6 +472,17 @@ test('shows a folder again when the user gets access to it', async () => {
   expect((await mailbox.list()).folders[0]?.status).toBeUndefined()
   hasAccess = true
   expect((await mailbox.list()).folders[0]?.status?.messages).toBe(2)
+})
+
+test('connects to Dovecot again after a while, as it lists folders of new colleagues only then', async () => {
+  const namespaces = ['* NAMESPACE (("" "/")) (("shared/" "/")) NIL']
+  const script = { ID: ['* ID ("name" "Dovecot")'], NAMESPACE: namespaces }
+  const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 ID NAMESPACE')
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
+  onTestFinished(() => void vi.useRealTimers())
+  await mailbox.select('INBOX')
+  const signIns = () => commands.filter((command) => command.startsWith('LOGIN'))
+  await vi.waitFor(() => expect(signIns()).toHaveLength(2), { timeout: 8000 })
 })
 
 test('hides a shared folder that the user may see but not read, until its owner allows that', async () => {
