@@ -24,6 +24,7 @@ test.each([
     'busy',
   ],
   ['a full mailbox', refused('OVERQUOTA'), 'limit'],
+  ['a full mailbox at Courier', refused('ALERT', { responseText: 'You exceeded your mail quota.' }), 'limit'],
   [
     'a mailbox with too many requests',
     refused('OVERQUOTA', { responseText: 'Account exceeded command or bandwidth limits. (Failure)' }),

@@ -22,6 +22,9 @@ const KINDS: Record<string, FailureKind> = {
 const TEMPORARY_FAILURE =
   /too many|try again|temporar|not connected|unavailable|(system|server|internal) error|exceeded|throttl/i
 
+/** What providers without response codes say when the mailbox is full, such as Courier's "You exceeded your mail quota." */
+const FULL_MAILBOX = /quota/i
+
 /** What Dovecot says with SERVERBUG if the user may not delete the messages of a colleague that they move. */
 const DOVECOT_REFUSAL = /^BUG: Unknown internal error/
 
@@ -64,5 +67,6 @@ function kindOf(failure: ImapFailure): FailureKind {
   if (kind) return kind
   if (mailboxMissing) return 'missing'
   if (failure.code === 'ETHROTTLE') return 'busy'
+  if (responseStatus === 'NO' && typeof responseText === 'string' && FULL_MAILBOX.test(responseText)) return 'limit'
   return responseStatus === 'NO' || responseStatus === 'BAD' ? 'rejected' : 'unavailable'
 }
