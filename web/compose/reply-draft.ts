@@ -94,7 +94,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
   }
 }
 
-/** Copies a draft of another program. The copy has no formatting, so the original is left unchanged. */
+/** Copies a draft of another program or a colleague. The copy has no formatting, so the original is left unchanged. */
 function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDraft {
   const { addresses, subject, inReplyTo, references } = message
   const { from, to, cc, bcc, replyTo } = addresses
@@ -116,7 +116,7 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
       references: messageIdsOf(references),
     },
     warning: [
-      'This is a copy of a draft that was written in another program. The original stays in Drafts until you delete it.',
+      'This is a copy of the draft. The original stays in its folder until you delete it.',
       isMissingFiles(message) && 'The attachments could not be loaded.',
       shortened && 'The text is shortened.',
       files.length < message.forwardAttachments.length && PICTURES_OMITTED,

@@ -7,8 +7,8 @@ import { CLASS } from '../../ui/class-names.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { isInRole } from '../mailboxes.ts'
 import { useMail } from '../use-mail.ts'
+import { DraftAction } from './DraftAction.tsx'
 import { MessageBodyView } from './MessageBodyView.tsx'
 import { type HeaderState, MessageHeader } from './MessageHeader.tsx'
 import { ReaderAttachments } from './ReaderAttachments.tsx'
@@ -54,22 +54,5 @@ function MessageContent({ message, toolsSlot }: { message: MailMessage; toolsSlo
       <ReaderAttachments key={key} />
       {message.isDraft && <DraftAction message={message} />}
     </div>
-  )
-}
-
-/** Edits a draft or a copy of it. A draft in the trash has to be restored first. */
-function DraftAction({ message }: { message: MailMessage }) {
-  const { canRoleMove, moveToRole, draftsEnabled, editDraft, respond, mailboxes } = useMail()
-  const isInTrash = isInRole('trash', message, mailboxes)
-  if (!(isInTrash ? canRoleMove('drafts', message) : draftsEnabled)) return null
-  const [text, run] = isInTrash
-    ? ['Move back to Drafts', () => void moveToRole('drafts')]
-    : message.editableDraft
-      ? ['Edit draft', editDraft]
-      : ['Edit a copy', () => respond('copy')]
-  return (
-    <button type="button" className="primary" onClick={run}>
-      {text}
-    </button>
   )
 }
