@@ -173,6 +173,7 @@ function createMessage(number: number, minutes: number, unread: boolean): MailMe
     mailboxIds: { inbox: true },
     addresses: { from: [], to: [], cc: [], bcc: [], replyTo: [] },
     recipients: [],
+    messageIds: [],
     files: [],
   } as unknown as MailMessage
 }

@@ -4,7 +4,7 @@ import { unifiedId } from '../../api/unified-accounts.ts'
 import { retryUntilAborted } from '../../lib/clock.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { firstPageQuery, isDraftFolder, setFolders, viewKey } from './view.ts'
+import { firstPageQuery, isDraftFolder, isReadable, setFolders, viewKey } from './view.ts'
 
 const SEARCH_DELAY_MS = 250
 
@@ -45,7 +45,7 @@ export function hasFolder({ folder, foldersLoaded, mailboxes }: MailState): bool
 
 /**
  * Updates the folders and their message counts. If that fails, the old ones stay. With `keepsOpenFolder`, that folder
- * stays, too, even if another device has renamed or deleted it.
+ * stays, too, even if another device has renamed or deleted it, or its owner no longer shares it.
  */
 export async function refreshMailboxes(core: StoreCore, keepsOpenFolder = false): Promise<void> {
   const { source } = core
@@ -58,7 +58,8 @@ export async function refreshMailboxes(core: StoreCore, keepsOpenFolder = false)
 
 function withOpenFolder({ state }: StoreCore, folders: MailFolder[]): MailFolder[] {
   const open = state.mailboxes.find(({ id }) => id === state.folder)
-  return open && !folders.some(({ id }) => id === open.id) ? [...folders, open] : folders
+  const readable = folders.filter(isReadable)
+  return open && !readable.some(({ id }) => id === open.id) ? [...readable, open] : folders
 }
 
 function loadFolders(core: StoreCore): () => void {

@@ -689,7 +689,10 @@ test('a subfolder stays open when the folder around it is renamed, which changes
   expect(mail().folder).toBe('old/2023')
 })
 
-test('a message stays open while the user is replying to it, even if another device deletes its folder', async () => {
+test.each([
+  ['another device deletes its folder', false],
+  ['its folder is no longer shared, but contains others that are', true],
+])('a message stays open while the user is replying to it, even if %s', async (_, isListed) => {
   const server = new TestServer(3)
   server.change(([first, ...others]) => [{ ...first!, mailboxIds: { archive: true } }, ...others])
   const { clock, workspace, mail } = await openMailbox(server)
@@ -702,7 +705,9 @@ test('a message stays open while the user is replying to it, even if another dev
   const scope = currentScope(workspace.account.state.source)
   const [key, message] = ['reply', mail().message!]
   writeQuickReplyDraft(key, { scope, viewScope: scope, message, body: 'Thanks' })
-  server.folders = server.folders.filter(({ id }) => id !== 'archive')
+  const archive = server.folders.find(({ id }) => id === 'archive')!
+  const unreadable = { ...archive, myRights: { ...archive.myRights, mayReadItems: false } }
+  server.folders = [...server.folders.filter((folder) => folder !== archive), ...(isListed ? [unreadable] : [])]
   server.remove('m1')
   await clock.advance(20_000)
   expect(mail()).toMatchObject({ folder: 'archive', message: { id: 'm1' } })

@@ -86,10 +86,14 @@ export function withRowState(message: MailMessage, row: MailMessage): MailMessag
   return { ...message, keywords, unread, star, isDraft, mailboxIds, folder, labels }
 }
 
+export function isReadable({ myRights }: MailFolder): boolean {
+  return myRights.mayReadItems !== false
+}
+
 /** Sets the folders, without unreadable ones. If the current folder is gone, the inbox is shown. */
 export function setFolders(core: StoreCore, folders: MailFolder[], changes: Partial<MailState> = {}): void {
   const { source, state } = core
-  const mailboxes = folders.filter(({ myRights }) => myRights.mayReadItems !== false)
+  const mailboxes = folders.filter(isReadable)
   const current =
     mailboxes.find(({ id }) => id === state.folder) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
   const folderAccounts = source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : []
