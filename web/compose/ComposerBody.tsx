@@ -6,8 +6,8 @@ import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { pasteRaisedDigits } from '../ui/paste-raised-digits.ts'
 import { isLocked } from './composer.ts'
 import { addFiles, attachPastedImages, canQueueFiles } from './composer-files.ts'
-import { markReferencedImages, positionAfter } from './composer-html.ts'
-import { addFormatting } from './composer-signature.ts'
+import { markReferencedImages } from './composer-html.ts'
+import { addFormatting, removeFormatting } from './composer-signature.ts'
 import type { RichTextEditorProps, RichTextHandle } from './editor/RichTextEditor.tsx'
 import { isBlocked } from './file-work.ts'
 import { keepAsFile } from './inline-images.ts'
@@ -125,10 +125,7 @@ function FormattedBody() {
           const files = composer.state.record!.draft.attachments
           composer.edit({ html, body, attachments: markReferencedImages(files, html) })
         }}
-        onPlain={() => {
-          composer.caret = positionAfter(composer.editor?.plainTextBeforeCaret ?? '', draft.body)
-          composer.edit({ html: undefined, attachments: markReferencedImages(attachments) })
-        }}
+        onPlain={() => removeFormatting(composer)}
         onPasteImages={(images) => attachPastedImages(composer, images)}
         onImageRemoved={(cid) => keepAsFile(composer, cid)}
         onInsertImage={uploads ? () => fileInput.current?.click() : undefined}

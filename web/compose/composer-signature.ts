@@ -3,7 +3,7 @@ import { collapseBlankLines } from '../safe-html/html-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import type { Composer } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
-import { composerFragment, expandTabs, textToHtml } from './composer-html.ts'
+import { composerFragment, expandTabs, markReferencedImages, positionAfter, textToHtml } from './composer-html.ts'
 import { senderOf } from './composer-sender.ts'
 import { doFileWork, isBlocked, setFiles } from './file-work.ts'
 import { type InTabDraft, isSaved } from './in-tab-drafts.ts'
@@ -13,11 +13,12 @@ import {
   containsLines,
   removeSignatureHtml,
   replaceSignature,
+  restorePlainSignature,
   signatureBlock,
   signatureText,
 } from './signatures/signature-block.ts'
 import { hasSignatureImages, normalizeSignatureHtml, signatureHtmlToText } from './signatures/signature-html.ts'
-import { uploadSignatureImages } from './signatures/signature-uploads.ts'
+import { isSignatureImage, uploadSignatureImages } from './signatures/signature-uploads.ts'
 
 const ALREADY_PRESENT = 'This signature is already present in the message.'
 const STATUS_TEXTS = {
@@ -58,6 +59,15 @@ export async function addFormatting(composer: Composer): Promise<void> {
     const html = bodyHtmlWithSignature(draft.body, applied, signature.identity, signature.images)
     showFormatted(composer, { html, attachments })
   })
+}
+
+/** Turns a formatted message into a plain one, and its signature into the plain signature. */
+export function removeFormatting(composer: Composer): void {
+  const { draft, appliedSignature } = composer.state.record!
+  const { attachments } = draft
+  const body = restorePlainSignature(draft.body, appliedSignature, attachments.filter(isSignatureImage))
+  composer.caret = positionAfter(composer.editor?.plainTextBeforeCaret ?? '', body)
+  composer.edit({ html: undefined, body, attachments: markReferencedImages(attachments) })
 }
 
 /** Adding formatting alone doesn't make an untouched message a draft. */

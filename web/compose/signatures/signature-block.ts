@@ -61,6 +61,23 @@ export function replaceSignature(
   return { body: parts.join(block), applied: block, review: false }
 }
 
+/**
+ * Puts the plain signature back into the text of a formatted body. The editor has separated its paragraphs with empty
+ * lines, and described its images.
+ */
+export function restorePlainSignature(
+  text: string,
+  applied: string | null,
+  images: readonly ComposerAttachment[],
+): string {
+  if (!applied) return text
+  const names = images.map(({ name }) => RegExp.escape(name)).join('|')
+  const image = `\\[Image(?:: (?:${names}))?\\]`
+  const words = applied.trim().split(/\s+/).map(RegExp.escape).join(`(?:\\s|${image})+`)
+  const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(?:\n|$)`)
+  return text.replace(formatted, () => applied)
+}
+
 /** Removes a signature from a formatted body. It is recognized by its text, because the editor changes the HTML. */
 export function removeSignatureHtml(html: string, signature: string): string {
   const joinedLines = (text: string) => textLines(text).join('')

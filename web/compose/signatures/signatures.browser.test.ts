@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { markReferencedImages } from '../composer-html.ts'
 import { withSignatureImages } from '../inline-images.ts'
-import { applySignature, bodyHtmlWithSignature, replaceSignature } from './signature-block.ts'
+import { applySignature, bodyHtmlWithSignature, replaceSignature, restorePlainSignature } from './signature-block.ts'
 import {
   extractSignatureImages,
   hasSignatureImages,
@@ -118,6 +118,15 @@ test.each([
   ['text', null, { body: 'text', applied: null, review: true }],
 ])('in %j, replaces the signature %j: %o', (body, applied, expected) => {
   expect(replaceSignature(body, applied, '[new]')).toEqual(expected)
+})
+
+test.each([
+  ['[Image: Logo]\n\nMira\n\nTavro', '\n\nMira\nTavro\n'],
+  ['Hi\n\n[Image: Pond]\n\nMira\n\nTavro\n\n[Image: Logo]\n\nOn', 'Hi\n\n[Image: Pond]\n\nMira\nTavro\n\nOn'],
+  ['Hi\n\nMira Tavrova', 'Hi\n\nMira Tavrova'],
+])('in %j, restores the plain signature: %j', (text, restored) => {
+  const logo = { name: 'Logo', type: 'image/png', size: 1, blobId: 'b' }
+  expect(restorePlainSignature(text, '\n\nMira\nTavro\n', [logo])).toBe(restored)
 })
 
 test('converts a plain body to HTML with the formatted signature', () => {
