@@ -887,6 +887,17 @@ async function deleteOnPhone(): Promise<void> {
   await cdp().send('Input.dispatchKeyEvent', { type: 'rawKeyDown', windowsVirtualKeyCode: 229, commands })
 }
 
+test.each([
+  ['<p>Oars?</p><p>Sails?</p>', '<p>Oars?Sails?</p>'],
+  ['<ul><li>Oars?</li></ul><p>Sails?</p>', '<ul><li>Oars?Sails?</li></ul>'],
+  ['<p>Oars?</p><img src="cid:a@tavro.invalid" alt=""><p></p>', '<p>Oars?</p><img src="cid:a@tavro.invalid" alt="">'],
+])('Backspace in the last line of the quote %s does not divide it', async (quote, joined) => {
+  const { text, written } = await open(`<blockquote>${quote}</blockquote>`, { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('blockquote > :last-child')!)
+  await userEvent.keyboard('{Home}{Backspace}')
+  expect(written()).toBe(`<blockquote>${joined}</blockquote>`)
+})
+
 test('phones select the image above before they delete it', async () => {
   const { text, written } = await open('<p>See</p><img src="cid:a@tavro.invalid"><p>x</p>', { images: [picture('a')] })
   await userEvent.click(text.getByText('x'))

@@ -12,7 +12,7 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import { answerQuote, joinItemAbove, moveToEdge, startNextItem } from './line-commands.ts'
+import { answerQuote, joinItemAbove, joinQuotedLine, moveToEdge, startNextItem } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -60,7 +60,7 @@ const LineKeys = Extension.create({
   priority: 200,
   addKeyboardShortcuts: () => ({
     Enter: ({ editor }) => editor.commands.command(startNextItem) || editor.commands.command(answerQuote),
-    Backspace: ({ editor }) => editor.commands.command(joinItemAbove),
+    Backspace: ({ editor }) => editor.commands.command(joinItemAbove) || editor.commands.command(joinQuotedLine),
   }),
 })
 

@@ -79,6 +79,14 @@ export const answerQuote: Command = ({ tr }) => {
   return true
 }
 
+/** Joins a quoted line with the one above. Tiptap would take it out of the quote, or divide the quote there. */
+export const joinQuotedLine: Command = ({ tr, commands }) => {
+  const { $from, empty } = tr.selection
+  const isBelowOthers = $from.node(-1)?.type.name === 'blockquote' && $from.index(-1) > 0
+  if (!empty || !isBelowOthers || $from.parentOffset > 0) return false
+  return commands.joinTextblockBackward() || commands.joinBackward()
+}
+
 /**
  * Moves an item with an image, a list or further lines below its text into the item above. Tiptap would move all of it
  * out of the list, which people don't expect who correct an Enter.
