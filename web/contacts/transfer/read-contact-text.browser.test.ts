@@ -51,3 +51,10 @@ test('rejects a contact that is too large without its photos', async () => {
   await expect(readContactText(file, [0, file.size], 'vcard')).rejects.toThrow('exceeds the 512 KiB import limit')
   await expect(readContactText(new Blob([new Uint8Array([66, 233])]), [0, 2], 'vcard')).rejects.toThrow('UTF-8')
 })
+
+test('reads names from Outlook in the charset that they declare', async () => {
+  const vcard =
+    'BEGIN:VCARD\nN;LANGUAGE=tr;CHARSET=Windows-1254:\xdeahin;\xd6mer\nX-DESIGN;CHARSET=utf-8:card\nEND:VCARD\n'
+  const file = new Blob([Uint8Array.from(vcard, (character) => character.charCodeAt(0))])
+  await expect(readContactText(file, [0, file.size], 'vcard')).resolves.toContain(':Şahin;Ömer\n')
+})

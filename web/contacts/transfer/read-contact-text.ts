@@ -12,6 +12,8 @@ const LIMITS = {
   maxBytes: 16 * 1024 * 1024,
   tooLarge: 'A contact exceeds the 512 KiB import limit.',
   malformed: 'Save the contact file as UTF-8 before importing it.',
+  // Outlook writes "N;LANGUAGE=de;CHARSET=Windows-1252:Müller;Jürgen", but uses UTF-8 for its own properties.
+  declaredCharset: /;CHARSET=(?!UTF-8)([\w-]+)/i,
 }
 const MIN_PHOTO_LENGTH = 4096
 const PHOTO = /^((?:[\w-]+\.)?PHOTO)[;:].*(?:(?:\r{0,2}\n|\r)[ \t].*)*/gim
