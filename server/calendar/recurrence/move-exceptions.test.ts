@@ -79,6 +79,18 @@ test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
   expect(moveExceptions(before, after)).toEqual(expected)
 })
 
+test('the changed and deleted days of a course move with it to another week, at their own times', () => {
+  const recurrenceOverrides = {
+    '2031-03-04T09:00:00': { start: '2031-03-04T11:00:00', title: 'Lab' },
+    '2031-03-05T09:00:00': excluded,
+  }
+  const course = { start: '2031-03-03T09:00:00', recurrenceRule: { frequency: 'daily', count: 4 }, recurrenceOverrides }
+  expect(moveExceptions(course, { ...course, start: '2031-03-10T10:00:00' })).toEqual({
+    '2031-03-11T10:00:00': { start: '2031-03-11T11:00:00', title: 'Lab' },
+    '2031-03-12T10:00:00': excluded,
+  })
+})
+
 test('an occurrence with its own due date keeps its start', () => {
   const date = { due: '2031-03-10T11:30:00' }
   const recurrenceOverrides = { '2031-03-10T09:00:00': date }
