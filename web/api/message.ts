@@ -95,7 +95,7 @@ interface MessageOrigin {
   name: string
   username: string
   draftsEnabled: boolean
-  senders: Pick<SenderIdentity, 'email' | 'isGroup'>[]
+  senders: Pick<SenderIdentity, 'name' | 'email' | 'isGroup'>[]
 }
 
 /** The other messages of the conversation that a list row stands for. */

@@ -60,10 +60,15 @@ test('a reply quotes the message and is addressed to its sender', () => {
   expect(reply('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
 })
 
-test('a reply to a message that was sent from an earlier address is addressed to its recipients', () => {
-  const sent = { ...message, ...addressed({ from: ['me@old.test'], to: ['ann@far.test'] }), mailboxIds: { sent: true } }
-  const options = { identities: senders, sentMailbox: { id: 'sent' } } as WritingOptions
-  expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe('ann@far.test')
+test.each([
+  ['a sent message', 'Me', 'sent', 'ann@far.test', 'ann@far.test'],
+  ["an exported message with the user's name", 'Me Myself', 'weddings', 'ann@far.test', 'ann@far.test'],
+  ["the user's own note from work", 'Me Myself', 'inbox', 'me@tavro.test', 'me@old.test'],
+])('a reply to %s from an earlier address is addressed to those who expect it', (_, from, folder, to, expected) => {
+  const sent = { ...message, from, ...addressed({ from: ['me@old.test'], to: [to] }), mailboxIds: { [folder]: true } }
+  const identities = senders.map((sender) => ({ ...sender, name: 'Me Myself' }))
+  const options = { identities, sentMailbox: { id: 'sent' } } as WritingOptions
+  expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe(expected)
 })
 
 test('a copy of a draft from another program has all of its text, recipients and files', () => {

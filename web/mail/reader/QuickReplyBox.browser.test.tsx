@@ -20,7 +20,7 @@ test.each([
 })
 
 test('below mail between two accounts of the user, the label names the other one', async () => {
-  const senders = [{ email: 'bo@example.org' }]
+  const senders = [{ name: 'Bo', email: 'bo@example.org' }]
   const origin = { key: 'work', name: 'Work', username: 'bo', draftsEnabled: true, senders }
   const message = testMessage({ email: 'ann@example.org', from: 'Ann', origin })
   message.addresses.to = ['bo@example.org']

@@ -150,7 +150,8 @@ function useReplyRecipient(message: MailMessage): string {
   // The user's groups are other people, unless the message was sent in their name.
   const own = senders.filter((sender) => !sender.isGroup || sender.email.toLowerCase() === email.toLowerCase())
   const ownAddresses = new Set(own.map((sender) => sender.email.toLowerCase()))
-  if (isSentMessage(message, options)) ownAddresses.add(email.toLowerCase())
+  if (isSentMessage(message, { sentMailbox: options?.sentMailbox, identities: senders }))
+    ownAddresses.add(email.toLowerCase())
   const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
   const writers = others(addresses.replyTo.length > 0 ? addresses.replyTo : [email])
   const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
