@@ -17,7 +17,7 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { skipLastLine, splitLines } from './line-commands.ts'
+import { skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -50,7 +50,7 @@ const BLOCKS: Toggle[] = [
     ListOrdered,
     (chain) => chain.command(skipLastLine).command(splitLines).toggleOrderedList(),
   ],
-  ['blockquote', 'Quote', TextQuote, (chain) => chain.command(skipLastLine).toggleBlockquote()],
+  ['blockquote', 'Quote', TextQuote, (chain) => chain.command(skipLastLine).command(toggleQuote)],
 ]
 
 export function EditorToolbar(props: EditorToolbarProps) {

@@ -217,13 +217,28 @@ test('each line of pasted text becomes a list item', async () => {
 test.each(['Bulleted list', 'Quote'])(
   'a second click on "%s" removes it from a text that is selected as a whole',
   async (name) => {
-    const { text, button, written } = await open('<p>one</p><p>two</p>')
+    const html = '<p>one</p><p>two</p><img src="cid:a@tavro.invalid" alt="">'
+    const { text, button, written } = await open(html, { images: [picture('a')] })
     await text.click()
     await userEvent.keyboard('{Control>}a{/Control}')
     await button(name).click()
     expect(written()).toMatch(/^<(ul|blockquote)>/)
     await button(name).click()
-    expect(written()).toBe('<p>one</p><p>two</p>')
+    expect(written()).toBe(html)
+  },
+)
+
+test.each(['{Control>}a{/Control}', '{Home}', '{Shift>}{ArrowUp}{/Shift}'])(
+  '"Quote" quotes a list after %s, and a second click removes the quote',
+  async (keys) => {
+    const list = '<ul><li>one</li><li>two</li></ul>'
+    const { text, button, written } = await open(list)
+    await text.getByText('two').click()
+    await userEvent.keyboard(keys)
+    await button('Quote').click()
+    expect(written()).toBe(`<blockquote>${list}</blockquote>`)
+    await button('Quote').click()
+    expect(written()).toBe(list)
   },
 )
 

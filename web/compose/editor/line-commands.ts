@@ -1,6 +1,6 @@
 import type { Command } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import type { Node as DocumentNode } from '@tiptap/pm/model'
+import { type Node as DocumentNode, NodeRange } from '@tiptap/pm/model'
 import {
   AllSelection,
   type EditorState,
@@ -9,7 +9,7 @@ import {
   TextSelection,
   type Transaction,
 } from '@tiptap/pm/state'
-import { liftTarget } from '@tiptap/pm/transform'
+import { findWrapping, liftTarget } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 
 /** ProseMirror's types leave these out. */
@@ -39,10 +39,33 @@ export const skipLastLine: Command = ({ tr }) => {
   const end = doc.content.size - doc.lastChild!.nodeSize
   if (!isEmptyLine(doc.lastChild) || from >= end || to <= end) return true
   tr.delete(end, doc.content.size)
-  // Tiptap only removes the format of a list or quote if the selection is in it.
-  if (selection instanceof TextSelection || tr.doc.childCount === 1)
+  if (selection instanceof TextSelection)
     tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(end)))
   return true
+}
+
+/** Puts the selected lines into a quote, or takes them out of it. Tiptap does nothing in a list, so quote all of it. */
+export const toggleQuote: Command = ({ tr, editor }) => {
+  const { blockquote } = editor.schema.nodes
+  const { doc, selection } = tr
+  // After Ctrl+A, a quote that is the whole text is only selected from outside.
+  const isSingleBlock = selection instanceof AllSelection && doc.childCount === 1
+  const $from = isSingleBlock ? doc.resolve(1) : selection.$from
+  const $to = isSingleBlock ? doc.resolve(doc.content.size - 1) : selection.$to
+  const quoted = $from.blockRange($to, ({ type }) => type === blockquote)
+  if (quoted) {
+    tr.lift(quoted, liftTarget(quoted)!)
+    return true
+  }
+  for (let { depth } = $from.blockRange($to)!; depth >= 0; depth--) {
+    const lines = new NodeRange($from, $to, depth)
+    const wrapping = findWrapping(lines, blockquote!)
+    // Rows of a table would be put into a new table.
+    if (wrapping?.length !== 1) continue
+    tr.wrap(lines, wrapping)
+    return true
+  }
+  return false
 }
 
 /** Makes an empty line below other content of a list item the next item. Tiptap would end the list. */
