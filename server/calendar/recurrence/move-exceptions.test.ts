@@ -79,13 +79,14 @@ test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
   expect(moveExceptions(before, after)).toEqual(expected)
 })
 
-test('the changed and deleted days of a course move with it to another week, at their own times', () => {
+test.each([{ count: 4 }, {}])('the changed and deleted days of a course move with it to another week: %j', (end) => {
   const recurrenceOverrides = {
     '2031-03-04T09:00:00': { start: '2031-03-04T11:00:00', title: 'Lab' },
     '2031-03-05T09:00:00': excluded,
   }
   const course = { start: '2031-03-03T09:00:00', recurrenceRule: { frequency: 'daily', count: 4 }, recurrenceOverrides }
-  expect(moveExceptions(course, { ...course, start: '2031-03-10T10:00:00' })).toEqual({
+  const moved = { start: '2031-03-10T10:00:00', recurrenceRule: { frequency: 'daily', ...end } }
+  expect(moveExceptions(course, { ...course, ...moved })).toEqual({
     '2031-03-11T10:00:00': { start: '2031-03-11T11:00:00', title: 'Lab' },
     '2031-03-12T10:00:00': excluded,
   })

@@ -18,9 +18,10 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
   const [from, to] = [before, after].map(({ start, due }) => start ?? due)
   if (!isLocalTime(from) || !isLocalTime(to) || Object.keys(overrides).length === 0) return overrides
   if (from === to) return withoutEndedOccurrences(before, after, overrides)
-  const newPeriod = startsInNewPeriod(before, after)
+  const dates = Object.keys(overrides).filter(isLocalTime).sort()
+  const newPeriod = startsInNewPeriod(before, after, dates.at(-1))
   if (newPeriod) return moveToNewPeriod(overrides, newPeriod, before)
-  const newStartOf = findNewStarts(before, after, Object.keys(overrides).filter(isLocalTime).sort())
+  const newStartOf = findNewStarts(before, after, dates)
   const moved = Object.entries(overrides).flatMap(([date, patch]) => {
     const newStart = newStartOf(date)
     return newStart === undefined ? [] : [[newStart, movePatch(patch, date, newStart, before)]]
@@ -30,18 +31,22 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
 
 /**
  * If a series has ended before its new start, such as a course that moves to the next week, returns the new start of
- * each occurrence. The same applies in the other direction.
+ * each occurrence until `last`. The same applies in the other direction.
  */
-function startsInNewPeriod(before: JsonObject, after: JsonObject): Map<string, string | undefined> | undefined {
+function startsInNewPeriod(
+  before: JsonObject,
+  after: JsonObject,
+  last: string | undefined,
+): Map<string, string | undefined> | undefined {
   const [from, to] = [before, after].map(({ start, due }) => String(start ?? due)) as [string, string]
   const [rule, newRule] = [before.recurrenceRule, after.recurrenceRule]
   if (!isObject(rule) || !isObject(newRule) || mayBeFrequent(before)) return undefined
   const [remaining] =
     from < to ? ruleStarts(rule, from, { from: to, limit: 1 }) : ruleStarts(newRule, to, { from, limit: 1 })
   if (remaining !== undefined) return undefined
-  const limit = Number.POSITIVE_INFINITY
-  const newStarts = ruleStarts(newRule, to, { limit })
-  return new Map(ruleStarts(rule, from, { limit }).map((start, index) => [start, newStarts[index]]))
+  const starts = ruleStarts(rule, from, { to: last, limit: Number.POSITIVE_INFINITY })
+  const newStarts = ruleStarts(newRule, to, { limit: starts.length })
+  return new Map(starts.map((start, index) => [start, newStarts[index]]))
 }
 
 /** Moves each exception to the new day of its occurrence. There it keeps its own time of day. */
