@@ -221,7 +221,7 @@ export function notifyingAllGuests(
     return changeGuests(exception, changeFor(isSeriesMoved || isMoved))
   })
   const { participants } = changeGuests(after, changeFor(isSeriesMoved))
-  const { recurrenceOverrides, ...version } = withNextSequence(notified)
+  const { recurrenceOverrides, ...version } = withNextSequence(notified, event)
   return {
     ...patch,
     ...version,
@@ -233,15 +233,16 @@ export function notifyingAllGuests(
 /**
  * Gives a series and its exceptions the next sequence number. Stalwart sends changes to a single occurrence with that
  * number, but doesn't store it. So guests' programs would ignore the next change, which would come with the same one.
+ * In `previous`, an exception that a phone has changed may have a higher number than its series.
  */
-export function withNextSequence(event: JsonObject): {
-  sequence?: number
-  recurrenceOverrides: Record<string, OverridePatch>
-} {
+export function withNextSequence(
+  event: JsonObject,
+  previous: JsonObject = event,
+): { sequence?: number; recurrenceOverrides: Record<string, OverridePatch> } {
   const overrides = overridesOf(event)
-  const sequences = Object.values(overrides).flatMap((exception) => ('sequence' in exception ? exception.sequence : []))
-  if (sequences.length === 0) return { recurrenceOverrides: overrides }
-  const next = Math.max(...[event.sequence, ...sequences].map((version) => Number(version ?? 0))) + 1
+  if (!Object.values(overrides).some((exception) => 'sequence' in exception)) return { recurrenceOverrides: overrides }
+  const versions = [event, ...Object.values(overrides), ...Object.values(overridesOf(previous))]
+  const next = Math.max(...versions.map(({ sequence }) => Number(sequence ?? 0))) + 1
   const updated = withOverrides(event, (patch) => ('sequence' in patch ? { ...patch, sequence: next } : patch))
   return { sequence: next, recurrenceOverrides: overridesOf(updated) }
 }

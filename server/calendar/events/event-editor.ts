@@ -485,7 +485,7 @@ export class EventEditor {
     )
     const notified = isFirst
       ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
-      : withNextSequence(saved)
+      : withNextSequence(saved, base)
     try {
       const result = remindedOccurrence
         ? await this.#verifyReminders(saved, expected, remindedOccurrence, state)

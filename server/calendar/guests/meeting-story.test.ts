@@ -169,6 +169,21 @@ test('guests see a new title even after one occurrence was changed', async () =>
   newRecipients()
 })
 
+test('guests see a change to an occurrence that a phone has changed before, with a higher sequence number', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await host.change({ title: 'Concert' }, (await host.occurrences())[1])
+  const exception = 'recurrenceOverrides/2032-05-10T10:00:00'
+  await changeElsewhere({ [`${exception}/title`]: 'Given on the phone', [`${exception}/sequence`]: 9 })
+  await host.change({ title: 'Party' }, (await host.occurrences())[1])
+  expect(await ben.overview()).toEqual(await host.overview())
+  await changeElsewhere({ [`${exception}/title`]: 'Again on the phone', [`${exception}/sequence`]: 19 })
+  await host.change({ status: 'cancelled' }, (await host.occurrences())[1])
+  expect(String(mail.sent().at(-1)!.source)).toMatch(/METHOD:CANCEL.*SEQUENCE:20/s)
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('guests are notified of a new description, even if its content type was stored before', async () => {
   await host.editor.save(choir({ description: 'Bring scores', repeat: { mode: 'none' }, attendees: [guest(ben)] }))
   newRecipients()

@@ -104,8 +104,7 @@ async function messageToGuests(
   const identities = (await Promise.all([actions.identities(), actions.identitiesOfUser()])).flat()
   const groups = groupAddresses(actions.calendars)
   const informed = ['', ...identities.map(participantAddress).filter((each) => !groups.includes(each))]
-  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1 }
-  return messageTo((guest) => !informed.includes(guest), actions, nextVersion, { method, outcome: 'Cancelled' })
+  return messageTo((guest) => !informed.includes(guest), actions, nextVersion(event), { method, outcome: 'Cancelled' })
 }
 
 /**
@@ -122,8 +121,12 @@ export async function messageToGroups(
   const groups = isOwn ? groupAddresses(actions.calendars) : []
   if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
-  const nextVersion = { ...event, sequence: Number(event.sequence ?? 0) + 1, ...withNextSequence(event) }
-  return messageTo((guest) => groups.includes(guest), actions, nextVersion, { method, outcome, hasTime: true })
+  return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, hasTime: true })
+}
+
+/** Gives an event a higher sequence number than guests know. That of an exception can be higher than its series. */
+function nextVersion(event: JsonObject): JsonObject {
+  return { ...event, sequence: Number(event.sequence ?? 0) + 1, ...withNextSequence(event) }
 }
 
 async function messageTo(
