@@ -733,14 +733,17 @@ test('what people type is not lost when Firefox puts the caret into an image, as
   expect(written()).toBe(`${image}<p>See</p><p>x</p>`)
 })
 
-test('the first letter is not repeated if a composed word replaces the last one of a link', async () => {
-  const { text, written } = await open('<p><a href="https://tavro.test/">our page</a></p>')
+test.each([
+  ['the last one of a link', '<a href="https://a.test/">our page</a>!', '<a href="https://a.test/">our </a>plan!'],
+  ['text across a line break', 'our p<br>it!', 'our plan!'],
+])('the first letter is not repeated if a composed word replaces %s', async (_, html, expected) => {
+  const { text, written } = await open(`<p>${html}</p>`)
   await text.click()
-  await userEvent.keyboard('{End}{Shift>}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{/Shift}')
+  await userEvent.keyboard('{End}{ArrowLeft}{Shift>}{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}{/Shift}')
   for (const word of ['p', 'pl', 'pla'])
     await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
   await cdp().send('Input.insertText', { text: 'plan' })
-  expect(written()).toBe('<p><a href="https://tavro.test/">our </a>plan</p>')
+  expect(written()).toBe(`<p>${expected}</p>`)
 })
 
 test('an accent replaces the whole text after Ctrl+A', async () => {

@@ -183,10 +183,11 @@ export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boole
 /** Prepares for text that phone keyboards and accents compose, which doesn't cause `handleTextInput`. */
 export function startComposition(view: EditorView): void {
   leaveImage(view)
-  const { empty, $to } = view.state.selection
-  const endsWithLink = !empty && !$to.textOffset && $to.nodeBefore?.marks.some(({ type }) => type.name === 'link')
-  // Firefox would also remove the last paragraph, and lose what is composed. In a link, Chromium repeats the first letter.
-  if (endsWithLink || view.state.selection instanceof AllSelection) view.dispatch(view.state.tr.deleteSelection())
+  const { empty, $from: $start, $to } = view.state.selection
+  const isInLink = $start.marksAcross($to)?.some(({ type }) => type.name === 'link')
+  // Chromium often repeats the first letter of a word that replaces text, except within a link. Firefox would lose a word
+  // that replaces the whole text.
+  if (!empty && !isInLink) view.dispatch(view.state.tr.deleteSelection())
   const { selection, storedMarks, tr } = view.state
   const { $from } = selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0
