@@ -40,6 +40,11 @@ test.each([
     refused('SERVERBUG', { responseText: 'BUG: Unknown internal error (0.001 + 0.000 secs).' }),
     'rejected',
   ],
+  [
+    'a missing right at Dovecot after a search',
+    refused('SERVERBUG', { responseText: 'Mail field not cached (0.001 + 0.000 secs).' }),
+    'rejected',
+  ],
   ['a lost connection', Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'unavailable'],
 ])('%s', (_, error, kind) => {
   expect(classify(error).kind).toBe(kind)

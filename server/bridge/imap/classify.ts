@@ -25,8 +25,11 @@ const TEMPORARY_FAILURE =
 /** What providers without response codes say when the mailbox is full, such as Courier's "You exceeded your mail quota." */
 const FULL_MAILBOX = /quota/i
 
-/** What Dovecot says with SERVERBUG if the user may not delete the messages of a colleague that they move. */
-const DOVECOT_REFUSAL = /^BUG: Unknown internal error/
+/**
+ * What Dovecot says with SERVERBUG if the user may not delete the messages of a colleague that they move. The second text
+ * is that of an earlier error, which it repeats after the user has searched, for example.
+ */
+const DOVECOT_REFUSAL = /^(BUG: Unknown internal error|Mail field not cached)/
 
 interface ImapFailure {
   code?: string
