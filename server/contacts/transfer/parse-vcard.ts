@@ -40,6 +40,9 @@ const ANDROID_LABEL = /(?<![^\n])(TEL|EMAIL|ADR)((?:;[^;:\r\n]*)*?);X-([A-Z\d-]+
 /** The label of the entry in the same group, such as "item1.X-ABLabel:Boat". */
 const LABEL = /(?<![^\n])[\w-]+\.X-ABLabel[;:].*\r\n(?:[ \t].*\r\n)*/gi
 
+/** The label with which Apple and Google mark a wedding anniversary, such as "item1.X-ABDATE:2019-06-22". */
+const ANNIVERSARY_LABEL = /(?<![^\n])([\w-]+)\.X-ABLabel(?:;[^:\r\n]*)?:_\$!<Anniversary>!\$_/i
+
 /** A date such as 1984-01-02, which may be without a year. */
 const HYPHENATED_DATE =
   /^((?:[\w-]+\.)?(?:BDAY|ANNIVERSARY|DEATHDATE)(?:;[^:\r\n]*)?:)(\d{4}|--)-?(\d\d?)-(\d\d?)(?!\d)(.*)/gim
@@ -179,6 +182,18 @@ function withLabelsLast(text: string): string {
   return text.replace(LABEL, '').replace(/(?=END:VCARD\s*$)/i, () => labels)
 }
 
+/**
+ * Adds the wedding anniversary in the standard form, because mail servers ignore those of Apple, Google and Outlook.
+ * iPhones only read their own, so it stays.
+ */
+function withStandardAnniversary(text: string): string {
+  const [, group] = ANNIVERSARY_LABEL.exec(text) ?? []
+  const name = group ? `${group}\\.X-ABDATE` : 'X-(?:MS-)?ANNIVERSARY'
+  const [, date] = new RegExp(`(?<![^\\n])${name}(?:;[^:\\r\\n]*)?:(.+)`, 'i').exec(text) ?? []
+  if (!date || /(?<![^\n])ANNIVERSARY[;:]/i.test(text)) return text
+  return text.replace(/(?=END:VCARD\s*$)/i, () => `ANNIVERSARY:${date}\r\n`)
+}
+
 function isVersion4(text: string): boolean {
   return /^VERSION:4/im.test(text)
 }
@@ -189,7 +204,8 @@ function unfold(text: string): string {
 
 function toParsableText(text: string): string {
   const whole = text.replace(COMPONENT_POSITIONS, unfold)
-  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(withLabelsLast(withStandardLabels(whole)))))
+  const labeled = withLabelsLast(withStandardLabels(withStandardAnniversary(whole)))
+  return withBasicDates(withoutCutCharacters(withoutWholeAddresses(labeled)))
 }
 
 const UNREADABLE = { error: 'This vCard could not be parsed. It has not been imported.' }

@@ -293,6 +293,20 @@ describe('an import', () => {
     },
   )
 
+  test.each([
+    [
+      'item1.X-ABDATE:2001-02-03',
+      'item1.X-ABLabel:Moved',
+      'item2.X-ABDATE:2019-06-22',
+      'item2.X-ABLabel:_$!<Anniversary>!$_',
+    ],
+    ['X-MS-ANNIVERSARY:20190622'],
+  ])('shows the wedding anniversary that Google or Outlook has exported: %j', async (...lines) => {
+    const [item] = await previewFile(phoneCard('wed').replace(/(?=END:VCARD)/, `${lines.join('\r\n')}\r\n`))
+    const dates = Object.values(item!.card!.anniversaries as object).filter(({ kind }) => kind === 'wedding')
+    expect(dates).toMatchObject([{ date: { year: 2019, month: 6, day: 22 } }])
+  })
+
   test('converts the vertical tabs of texts from Word and the line breaks of Outlook', async () => {
     const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
