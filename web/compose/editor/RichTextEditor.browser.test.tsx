@@ -916,6 +916,17 @@ test.each([
   expect(written()).toBe(`<blockquote>${joined}</blockquote>`)
 })
 
+test.each([
+  ['<ul><li>one</li></ul><p>two</p>', '<ul><li>onetwo</li></ul>'],
+  ['<blockquote><p>one</p></blockquote><p>two</p>', '<blockquote><p>onetwo</p></blockquote>'],
+  ['<p>one</p><blockquote><p>two</p></blockquote><p>Bye</p>', '<p>onetwo</p><p>Bye</p>'],
+])('Delete after "one" joins the lines in %s', async (html, joined) => {
+  const { text, written } = await open(html)
+  await text.getByText('one').click()
+  await userEvent.keyboard('{End}{Delete}')
+  expect(written()).toBe(joined)
+})
+
 test('phones select the image above before they delete it', async () => {
   const { text, written } = await open('<p>See</p><img src="cid:a@tavro.invalid"><p>x</p>', { images: [picture('a')] })
   await userEvent.click(text.getByText('x'))

@@ -12,7 +12,14 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import { answerQuote, joinItemAbove, joinQuotedLine, moveToEdge, startNextItem } from './line-commands.ts'
+import {
+  answerQuote,
+  joinItemAbove,
+  joinLineBelow,
+  joinQuotedLine,
+  moveToEdge,
+  startNextItem,
+} from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -53,7 +60,7 @@ const ListTab = Extension.create({
   addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
 })
 
-/** Enter and Backspace in lists and quotes, where Tiptap's own shortcuts would end or divide them unexpectedly. */
+/** Keys in lists and quotes, where Tiptap's own shortcuts would end, divide or extend them unexpectedly. */
 const LineKeys = Extension.create({
   name: 'lineKeys',
   // Before the shortcuts of lists.
@@ -61,6 +68,7 @@ const LineKeys = Extension.create({
   addKeyboardShortcuts: () => ({
     Enter: ({ editor }) => editor.commands.command(startNextItem) || editor.commands.command(answerQuote),
     Backspace: ({ editor }) => editor.commands.command(joinItemAbove) || editor.commands.command(joinQuotedLine),
+    Delete: ({ editor }) => editor.commands.command(joinLineBelow),
   }),
 })
 

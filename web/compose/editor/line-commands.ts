@@ -111,6 +111,13 @@ export const joinQuotedLine: Command = ({ tr, commands }) => {
 }
 
 /**
+ * Joins the line below with one that contains text. Tiptap would make it another item of the list above, or another line
+ * of the quote.
+ */
+export const joinLineBelow: Command = ({ tr, commands }) =>
+  tr.selection.$from.parent.childCount > 0 && commands.joinTextblockForward()
+
+/**
  * Moves an item with an image, a list or further lines below its text into the item above. Tiptap would move all of it
  * out of the list, which people don't expect who correct an Enter.
  */
