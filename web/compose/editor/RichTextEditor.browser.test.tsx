@@ -746,6 +746,17 @@ test.each([
   expect(written()).toBe(`<p>${expected}</p>`)
 })
 
+test('typing continues after a word that was composed before the end of a colored sentence', async () => {
+  const { text, written } = await open('<p><span style="color: #ff0000">20 euros.</span></p>')
+  await text.click()
+  await userEvent.keyboard('{End}{ArrowLeft}')
+  for (const word of [' e', ' ea', ' eac'])
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: word.length, selectionEnd: word.length })
+  await cdp().send('Input.insertText', { text: ' each' })
+  await userEvent.keyboard('!')
+  expect(written()).toContain('20 euros each!.')
+})
+
 test('an accent replaces the whole text after Ctrl+A', async () => {
   const html = '<ul><li>See</li></ul><img src="cid:a@tavro.invalid">'
   const { text, written } = await open(html, { images: [picture('a')] })
