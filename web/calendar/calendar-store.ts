@@ -116,6 +116,7 @@ export class Calendar extends Store<CalendarState> {
         reminderError: '',
       },
       workspace.account,
+      workspace.navigation,
     )
     this.workspace = workspace
     this.scope = scope
@@ -151,6 +152,15 @@ export class Calendar extends Store<CalendarState> {
       () => [this.source !== undefined && !this.state.dialog],
       // The page isn't notified when a calendar has changed.
       (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE_MS, this.#autoRefresh) : undefined),
+    )
+    let wasShown = true
+    this.effect(
+      () => [workspace.navigation.state.section === 'calendar'],
+      (isShown) => {
+        // People often open the calendar right after reading that a meeting was moved.
+        if (isShown && !wasShown) this.#autoRefresh()
+        wasShown = isShown
+      },
     )
     this.effect(
       () => [this.state.pendingReminder, this.source?.connectionVersion, this.state.dialog === null],

@@ -73,6 +73,15 @@ test.each([
   expect([events.state.windows.length, count()]).toEqual([2, 30])
 })
 
+test('opening the calendar again shows what others have changed meanwhile', async () => {
+  const { calendar, server, count, waitUntilLoaded } = start({ total: 20 })
+  await waitUntilLoaded()
+  server.total = 30
+  calendar.workspace.navigation.show('calendar')
+  await waitUntilLoaded()
+  expect(count()).toBe(30)
+})
+
 test('a new session loads what failed before, from an account that it can access', async () => {
   const { calendar, events, server, count, waitUntilLoaded, changeSession } = start({ total: 20 })
   server.isFailing = true
