@@ -84,6 +84,17 @@ test('an open contact that was changed elsewhere stays open until it can be load
   await vi.waitFor(() => expect(contacts.state.open).toBe(changed))
 })
 
+test('opening the contacts again shows what was changed elsewhere', async () => {
+  const contacts = testContacts(async () => ann)
+  const { navigation } = contacts.workspace
+  await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([ann]))
+  navigation.show('mail')
+  const changed = { ...ann, phones: [{ number: '600 11 22 33', label: '' }] }
+  contacts.source!.list = async () => ({ ...PAGE, items: [changed], state: 't' })
+  navigation.show('contacts')
+  await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([changed]))
+})
+
 test('address books that failed to load are loaded again automatically', async () => {
   const books = vi.fn(async () => []).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
   const contacts = testContacts(async () => ann, books)

@@ -142,8 +142,11 @@ export class Contacts extends Store<ContactsState> {
     )
     this.effect(
       () => [workspace.navigation.state.section === 'contacts'],
-      (isShown) =>
-        isShown ? pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync()) : undefined,
+      (isShown) => {
+        if (!isShown) return
+        this.#sync()
+        return pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync())
+      },
     )
     this.effect(
       () => [isVisited() && this.source, this.state.opening],
