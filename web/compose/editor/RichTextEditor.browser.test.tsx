@@ -605,6 +605,26 @@ test('a word that is cut and pasted keeps the space before it', async () => {
   expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(['<p>see</p>', '<p>see this</p>'])
 })
 
+test.each([
+  ['<p>one</p><p>two</p><h2>x</h2>', '<p>two</p><p>one</p><h2>x</h2>'],
+  ['<p>one</p><ul><li>two</li></ul><p>x</p>', '<ul><li>two</li></ul><p>one</p><p>x</p>'],
+  ['<p>one</p><ul><li>x</li></ul>', '<p>one</p><ul><li>x</li></ul>'],
+  ['<ul><li>x</li><li>one</li></ul><p>two</p>', '<ul><li>one</li><li>x</li></ul><p>two</p>'],
+])('all formats stay when the line "one" in %s is moved above "x"', async (html, moved) => {
+  const { text, written } = await open(html)
+  const goTo = async (line: string) => {
+    await text.getByText(line).click({ position: { x: 0, y: 5 } })
+    await expect.element(text).toHaveFocus()
+  }
+  await goTo('one')
+  await userEvent.keyboard(`{Shift>}${'{ArrowRight}'.repeat(4)}{/Shift}`)
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
+  await goTo('x')
+  paste(text.element(), clipboardData.getData('text/html'))
+  expect(written()).toBe(moved)
+})
+
 test('an image below the text of a cell stays below it', async () => {
   const cell = (html: string) => `<table><tr><td>${html}</td></tr></table><p>x</p>`
   const logo = '<img src="cid:a@tavro.invalid" alt="">'

@@ -31,6 +31,7 @@ import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
 import { completeCells, pasteCells } from './tables.ts'
+import { pasteLinesAbove, withoutNextBlock } from './whole-lines.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -93,6 +94,7 @@ export class MessageEditor {
         scrollThreshold: SCROLL_MARGIN,
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
+        transformCopied: withoutNextBlock,
         transformPasted: completeCells,
         clipboardTextParser: pastedText,
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
@@ -323,7 +325,7 @@ export class MessageEditor {
     const { state } = view
     const { name } = slice.content.lastChild?.type ?? {}
     if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
-    if (name !== 'inlineImage' && name !== 'table') return false
+    if (name !== 'inlineImage' && name !== 'table') return pasteLinesAbove(view, slice)
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
     const below = continueBelow(transaction.replaceSelection(slice))

@@ -1,0 +1,49 @@
+import { type Node as DocumentNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * With Shift and Arrow Down, people select a line up to the start of the next one. If that is a heading, or in a list or
+ * quote, the text below the pasted line would become that, too.
+ */
+export function withoutNextBlock(slice: Slice): Slice {
+  const { content, openStart, openEnd } = slice
+  const { childCount, lastChild: next } = content
+  if (childCount < 2 || next?.nodeSize !== 2 * openEnd) return slice
+  const emptyLine = next.type.schema.nodes.paragraph!.create()
+  return new Slice(content.replaceChild(childCount - 1, emptyLine), openStart, 1)
+}
+
+/**
+ * Pastes whole lines above the one at whose start the caret is. ProseMirror would exchange their formats, or move the
+ * first item out of a list when another one is pasted above it.
+ */
+export function pasteLinesAbove(view: EditorView, { content, openEnd }: Slice): boolean {
+  const tr = view.state.tr.deleteSelection()
+  const { $from } = tr.selection
+  const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
+  if (!isAtStart || openEnd !== 1 || content.childCount < 2 || content.lastChild?.content.size !== 0) return false
+  const lines = content.cut(0, content.size - content.lastChild.nodeSize)
+  const items = lines.childCount === 1 && isList(lines.firstChild!) ? lines.firstChild!.content : undefined
+  const depths = startDepths($from)
+  const itemDepth = items && depths.find((depth) => isList($from.node(depth - 1)))
+  const [depth, inserted] = itemDepth ? [itemDepth, items] : [depths.at(-1)!, lines]
+  const index = $from.index(depth - 1)
+  if (!$from.node(depth - 1).canReplace(index, index, inserted)) return false
+  tr.insert($from.before(depth), inserted).setMeta('paste', true).setMeta('uiEvent', 'paste')
+  view.dispatch(tr.scrollIntoView())
+  return true
+}
+
+/** The depths of the line and of the lists and quotes that begin with it. A line that was cut above them returns there. */
+function startDepths($position: ResolvedPos): number[] {
+  const depths = [$position.depth]
+  for (let depth = $position.depth - 1; depth > 0 && $position.index(depth) === 0; depth--) {
+    if ($position.node(depth).type.spec.isolating) break
+    depths.push(depth)
+  }
+  return depths
+}
+
+function isList({ firstChild }: DocumentNode): boolean {
+  return firstChild?.type.name === 'listItem'
+}
