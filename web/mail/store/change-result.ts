@@ -56,6 +56,9 @@ export function applyChangeResult(
   } else if (row && state.selected === id && (automatic || !leaves)) {
     core.set({ kept: { message: changed, index: kept?.index ?? Math.max(0, index) } })
     removeRow(core, id)
+  } else if (!row && !state.kept && undone?.view === viewKey(state)) {
+    // Under "Unread", a message that was read stayed in the list because it was open.
+    core.set({ kept: { message: changed, index: undone.index } })
   } else {
     removeRow(core, id)
     if (kept) core.set({ kept: null })

@@ -250,6 +250,18 @@ test('a message opened in the unread list stays there until another one is selec
   expect(server.requests.filter((request) => request === 'flag')).toHaveLength(2)
 })
 
+test('undo returns a message to the unread list that was read before it was deleted', async () => {
+  const { clock, mail, ids, undo } = await openMailbox(new TestServer(3, true), 'unread')
+  mail().select('m2')
+  await clock.advance(1)
+  await mail().moveToRole('trash')
+  expect(ids()).toEqual(['m1', 'm3'])
+  await undo()
+  expect(ids()).toEqual(['m1', 'm2', 'm3'])
+  mail().select('m3')
+  expect(ids()).toEqual(['m1', 'm3'])
+})
+
 test('a message from another folder stays open when it is marked as read or starred', async () => {
   const server = new TestServer(3, true)
   server.change(([first, second, ...others]) => [first!, { ...second!, mailboxIds: { archive: true } }, ...others])
