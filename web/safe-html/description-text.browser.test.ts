@@ -10,6 +10,7 @@ test.each([
     '<b>Agenda</b><br>One<br/>Two<br><a href="https://meet.example/abc?x=1&amp;y=2">Join</a>\n\nBring <u>cake</u>',
     'Agenda\nOne\nTwo\nJoin (https://meet.example/abc?x=1&y=2)\n\nBring cake',
   ],
+  ['text/plain', 'Bring:<ul><li>Cake</li><li>Room 5</li></ul>3 people', 'Bring:\nCake\nRoom 5\n3 people'],
   ['text/plain', '<a href="https://www.example/url?q=https://a.example">https://a.example</a>', 'https://a.example'],
   ['text/plain', '<a href="javascript:alert(1)">Here</a>', 'Here'],
   ['text/plain', 'a < b, write to <ann@tavro.test> &amp; <https://a.example>', undefined],

@@ -4,6 +4,7 @@ import { replaceRaisedDigits } from './raised-digits.ts'
 import { parseWebUrl } from './web-url.ts'
 
 const LINE_TAGS = ['p', 'br', 'div', 'li']
+const LIST_TAGS = ['ul', 'ol']
 /** Google Calendar and others write HTML, but declare it as plain text. */
 const MARKUP = /<br\s*\/?>|<\/(a|b|div|em|h\d|html-blob|i|li|p|span|strong|u)>/i
 
@@ -14,7 +15,8 @@ export function isFormatted(description: string, contentType: string): boolean {
 /** Returns the description of an event as plain text, whatever its format. */
 export function descriptionAsText(description: string, contentType: string): string {
   if (!isFormatted(description, contentType)) return description
-  const fragment = sanitizeToFragment(description, [...LINE_TAGS, 'a', 'sup', 'sub', 's', 'strike', 'del'], ['href'])
+  const tags = [...LINE_TAGS, ...LIST_TAGS, 'a', 'sup', 'sub', 's', 'strike', 'del']
+  const fragment = sanitizeToFragment(description, tags, ['href'])
   replaceRaisedDigits(fragment)
   markCrossedOutText(fragment)
   for (const link of fragment.querySelectorAll('a')) {
@@ -22,5 +24,6 @@ export function descriptionAsText(description: string, contentType: string): str
     if (url && !link.textContent.includes('://')) link.append(` (${url.href})`)
   }
   for (const element of fragment.querySelectorAll(LINE_TAGS.join())) element.prepend('\n')
+  for (const list of fragment.querySelectorAll(LIST_TAGS.join())) list.after('\n')
   return (fragment.textContent ?? '').trim()
 }
