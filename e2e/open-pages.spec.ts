@@ -195,6 +195,24 @@ test('open contacts and files show changes by other clients, even after an outag
   await tavro.close()
 })
 
+test('the open details of an event show changes by a phone', async ({ page, tavro, mail }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  const title = 'Willow Park: planting plan'
+  await page.getByRole('button', { name: title }).click()
+  const details = page.getByRole('dialog', { name: title })
+  await expect(details).toContainText('Field maples are in')
+
+  const { events } = mail.account('mira@tavro.test').calendars
+  const event = events.all().find(({ content }) => content.title === title)!
+  event.content = { ...event.content, description: 'Moved to the large greenhouse' }
+  events.recordUpdate(event.id)
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(details).toContainText('Moved to the large greenhouse')
+})
+
 test('an open group shows changes by a phone, including new members', async ({ page, tavro, mail }) => {
   const { contacts } = mail.account('mira@tavro.test')
   await page.clock.install()

@@ -149,9 +149,14 @@ export class Calendar extends Store<CalendarState> {
       (source, accountId) => (source ? this.#loadCalendars(source, accountId) : undefined),
     )
     this.effect(
-      () => [this.source !== undefined && !this.state.dialog],
+      () => [this.source !== undefined, this.state.dialog !== null],
       // The page isn't notified when a calendar has changed.
-      (canRefresh) => (canRefresh ? pollWhileVisible(workspace.environment, MINUTE_MS, this.#autoRefresh) : undefined),
+      (isAvailable, hasDialog) => {
+        if (!isAvailable) return
+        const { environment } = workspace
+        if (hasDialog) return environment.onReturn(this.#autoRefresh)
+        return pollWhileVisible(environment, MINUTE_MS, this.#autoRefresh)
+      },
     )
     let wasShown = true
     this.effect(

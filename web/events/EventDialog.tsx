@@ -2,7 +2,10 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
+import { ApiError } from '../api/request.ts'
 import { timeZoneName } from '../lib/local-date-time.ts'
+import { pollWhileVisible } from '../lib/poll-while-visible.ts'
+import { reuseIfEqual } from '../lib/reuse-if-equal.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
@@ -13,6 +16,7 @@ import { useTask } from '../ui/use-task.ts'
 import { useWorkspace } from '../workspace/use-workspace.ts'
 import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
+import { notifyCalendarChanged } from './calendar-changed.ts'
 import { allowsEvent, canWriteAccount } from './calendar-rights.ts'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
@@ -21,6 +25,8 @@ import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 import { ReminderAlertPanel } from './ReminderAlertPanel.tsx'
 import { RemovalPanel } from './RemovalPanel.tsx'
 import './event-dialog.css'
+
+const CHECK_INTERVAL_MS = 60_000
 
 export type EventDialogAction = 'edit' | 'forward' | 'download'
 
@@ -65,8 +71,24 @@ export function EventDialog(props: EventDialogProps) {
   const [isConfirmingRemoval, setIsConfirmingRemoval] = useState(false)
   const [isRemoving, setIsRemoving] = useState(false)
   const forward = useForwarding(props)
-  const { notices } = useWorkspace()
+  const { notices, environment } = useWorkspace()
   const busy = responding || isChangingReminders || isRemoving || forward.busy
+
+  const reloadUnlessBusy = useEffectEvent(() => {
+    if (busy) return
+    notifyCalendarChanged()
+    reloadAll()
+  })
+  const checkForChanges = useEffectEvent(async () => {
+    if (!detail) return
+    const hasChanged = await source.event(account, { id, uid, recurrenceId }).then(
+      (current) => reuseIfEqual(detail, current) !== detail,
+      (error) => error instanceof ApiError && error.status === 404,
+    )
+    if (hasChanged) reloadUnlessBusy()
+  })
+  // On phones, the details often stay open for hours, and the organizer may move the event meanwhile.
+  useEffect(() => pollWhileVisible(environment, CHECK_INTERVAL_MS, checkForChanges), [environment])
 
   const body = useRef<HTMLDivElement>(null)
   const scrollKey = JSON.stringify([account, id, uid, recurrenceId])
