@@ -610,6 +610,10 @@ test.each([
   ['<p>one</p><ul><li>two</li></ul><p>x</p>', '<ul><li>two</li></ul><p>one</p><p>x</p>'],
   ['<p>one</p><ul><li>x</li></ul>', '<p>one</p><ul><li>x</li></ul>'],
   ['<ul><li>x</li><li>one</li></ul><p>two</p>', '<ul><li>one</li><li>x</li></ul><p>two</p>'],
+  [
+    '<blockquote><p>one</p><p>two</p></blockquote><p>and</p><p>x</p>',
+    '<blockquote><p>two</p></blockquote><p>and</p><blockquote><p>one</p></blockquote><p>x</p>',
+  ],
 ])('all formats stay when the line "one" in %s is moved above "x"', async (html, moved) => {
   const { text, written } = await open(html)
   const goTo = async (line: string) => {

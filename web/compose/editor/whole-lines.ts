@@ -1,4 +1,4 @@
-import { type Node as DocumentNode, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { type Node as DocumentNode, type Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
@@ -17,21 +17,30 @@ export function withoutNextBlock(slice: Slice): Slice {
  * Pastes whole lines above the one at whose start the caret is. ProseMirror would exchange their formats, or move the
  * first item out of a list when another one is pasted above it.
  */
-export function pasteLinesAbove(view: EditorView, { content, openEnd }: Slice): boolean {
+export function pasteLinesAbove(view: EditorView, slice: Slice): boolean {
+  const lines = wholeLines(slice)
   const tr = view.state.tr.deleteSelection()
   const { $from } = tr.selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
-  if (!isAtStart || openEnd !== 1 || content.childCount < 2 || content.lastChild?.content.size !== 0) return false
-  const lines = content.cut(0, content.size - content.lastChild.nodeSize)
-  const items = lines.childCount === 1 && isList(lines.firstChild!) ? lines.firstChild!.content : undefined
+  if (!lines || !isAtStart) return false
   const depths = startDepths($from)
-  const itemDepth = items && depths.find((depth) => isList($from.node(depth - 1)))
-  const [depth, inserted] = itemDepth ? [itemDepth, items] : [depths.at(-1)!, lines]
+  // Items are added to a list, and quoted lines to a quote.
+  const { firstChild: list, childCount } = lines
+  const listDepth = childCount === 1 ? depths.find((depth) => isSameKind($from.node(depth - 1), list!)) : undefined
+  const [depth, inserted] = listDepth ? [listDepth, list!.content] : [depths.at(-1)!, lines]
   const index = $from.index(depth - 1)
   if (!$from.node(depth - 1).canReplace(index, index, inserted)) return false
   tr.insert($from.before(depth), inserted).setMeta('paste', true).setMeta('uiEvent', 'paste')
   view.dispatch(tr.scrollIntoView())
   return true
+}
+
+/** Returns the lines if the slice ends at the start of the next one. */
+function wholeLines({ content, openEnd }: Slice): Fragment | undefined {
+  let [next, open, end] = [content.lastChild, openEnd, content.size]
+  for (; next && next.nodeSize > 2 * open; end--) [next, open] = [next.lastChild, open - 1]
+  if (!next || open === 0 || end === next.nodeSize) return
+  return content.cut(0, end - next.nodeSize)
 }
 
 /** The depths of the line and of the lists and quotes that begin with it. A line that was cut above them returns there. */
@@ -44,6 +53,7 @@ function startDepths($position: ResolvedPos): number[] {
   return depths
 }
 
-function isList({ firstChild }: DocumentNode): boolean {
-  return firstChild?.type.name === 'listItem'
+function isSameKind(one: DocumentNode, other: DocumentNode): boolean {
+  const isList = ({ firstChild }: DocumentNode) => firstChild?.type.name === 'listItem'
+  return one.type === other.type || (isList(one) && isList(other))
 }
