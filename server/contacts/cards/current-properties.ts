@@ -7,14 +7,12 @@ import { isNamed, vcardProperties } from './vcard-properties.ts'
 
 const isFileAs = isNamed('x-evolution-file-as')
 const isAddressLabel = isNamed('label')
-const isDate = isNamed('x-abdate')
-const isAnniversaryLabel = (property: unknown[]) =>
-  isNamed('x-ablabel')(property) && property[3] === '_$!<Anniversary>!$_'
+const isAppleDate = isNamed('x-abdate')
 
 /**
  * The vCard properties that a card keeps after a change. Some programs store a second copy of the name and of each
  * address as they display them. Copies of what was changed are removed, so that these programs create new ones instead
- * of showing the old text. The copy of a wedding anniversary is updated, because iPhones only read that one.
+ * of showing the old text. Those of wedding anniversaries are changed instead, because iPhones only read them.
  */
 export function currentProperties(before: JsonObject, after: JsonObject): unknown[][] {
   const isRenamed = !same(nameContent(before), nameContent(after))
@@ -24,27 +22,27 @@ export function currentProperties(before: JsonObject, after: JsonObject): unknow
   const changedTypes = new Set(changedAddresses.map(([, { contexts }]) => addressType(trueKeys(contexts))))
   const isOutdated = (property: unknown[]) =>
     (isRenamed && isFileAs(property)) || (isAddressLabel(property) && changedTypes.has(addressType(typesOf(property))))
-  const properties = vcardProperties(before).filter((property) => !isOutdated(property))
-  const [oldDate, newDate] = [weddingDate(before), weddingDate(after)]
-  if (oldDate === undefined || oldDate === newDate) return properties
-  const groups = properties.filter(isAnniversaryLabel).map(groupOf)
-  const isCopy = (property: unknown[]) => isDate(property) && groups.includes(groupOf(property))
-  return properties.flatMap((property) => {
-    if (!isCopy(property)) return [property]
-    return newDate ? [[...property.slice(0, 3), newDate]] : []
+  const newDates = new Map(
+    entriesOf(before.anniversaries).map(([id, entry]) => [
+      appleDate(entry),
+      appleDate(objectOf(after.anniversaries)[id]),
+    ]),
+  )
+  return vcardProperties(before).flatMap((property) => {
+    if (isOutdated(property)) return []
+    const [name, parameters, type, date] = property
+    const newDate = isAppleDate(property) ? newDates.get(String(date)) : undefined
+    if (newDate === undefined) return [property]
+    return newDate ? [[name, parameters, type, newDate]] : []
   })
 }
 
-/** The wedding anniversary as iPhones store it. Empty if the date isn't complete. */
-function weddingDate({ anniversaries }: JsonObject): string | undefined {
-  const wedding = entriesOf(anniversaries).find(([, { kind }]) => kind === 'wedding')
-  if (!wedding) return undefined
-  const { year, month, day } = objectOf(wedding[1].date)
-  return year && month && day ? [year, month, day].map((part) => String(part).padStart(2, '0')).join('-') : ''
-}
-
-function groupOf([, parameters]: unknown[]): unknown {
-  return objectOf(parameters).group
+/** A wedding anniversary as iPhones store it, such as "2019-06-22". Empty for other dates. */
+function appleDate(entry: unknown): string {
+  const { kind, date } = objectOf(entry)
+  const { year, month, day } = objectOf(date)
+  if (kind !== 'wedding' || !year || !month || !day) return ''
+  return [year, month, day].map((part) => String(part).padStart(2, '0')).join('-')
 }
 
 function nameContent({ name }: JsonObject): unknown[] {

@@ -253,22 +253,14 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toEqual({ properties: [lines[2]] })
   })
 
-  test('changes a wedding anniversary also where iPhones read it', async () => {
-    const moved = ['x-abdate', { group: 'item1' }, 'unknown', '2001-02-03']
-    const copy = (date: string) => ['x-abdate', { group: 'item2' }, 'unknown', date]
-    const labels = ['Moved', '_$!<Anniversary>!$_'].map((label, index) => [
-      'x-ablabel',
-      { group: `item${index + 1}` },
-      'unknown',
-      label,
-    ])
-    const date = { '@type': 'PartialDate', year: 2019, month: 6, day: 22 }
-    const properties = [moved, copy('2019-06-22'), ...labels]
-    const card = person('Una Wed', { anniversaries: { k1: { kind: 'wedding', date } }, vCard: { properties } })
-    const view = await openCard(card)
-    await save(view, { anniversaries: [{ ...view.anniversaries[0]!, month: '7', day: '5' }] })
-    const stored = (content(view.id).vCard as JsonObject).properties
-    expect(new Set(stored as unknown[])).toEqual(new Set([moved, copy('2019-07-05'), ...labels]))
+  test('changes and removes wedding anniversaries also where iPhones read them', async () => {
+    const copy = (date: string) => ['x-abdate', { group: date }, 'unknown', date]
+    const wedding = (day: number) => ({ kind: 'wedding', date: { '@type': 'PartialDate', year: 2019, month: 6, day } })
+    const vCard = { properties: ['2001-02-03', '2019-06-22', '2019-06-23'].map(copy) }
+    const view = await openCard(person('Una Wed', { anniversaries: { k1: wedding(22), k2: wedding(23) }, vCard }))
+    await save(view, { anniversaries: [{ ...view.anniversaries[0]!, month: '7' }] })
+    const { properties } = content(view.id).vCard as { properties: unknown[][] }
+    expect(properties.map(([, , , date]) => date).sort()).toEqual(['2001-02-03', '2019-07-22'])
   })
 
   test("shows Apple's labels in a readable form and stores them unchanged", async () => {
