@@ -58,7 +58,10 @@ export function EditorToolbar(props: EditorToolbarProps) {
   const { framework } = editor
   const state = useEditorState({ editor: framework, selector: toolbarState })
   const keys = useArrowKeys()
-  const run = (command: (chain: ChainedCommands) => ChainedCommands) => command(framework.chain().focus()).run()
+  const run = (command: (chain: ChainedCommands) => ChainedCommands) => {
+    editor.finishComposition()
+    command(framework.chain().focus()).run()
+  }
 
   const toggles = (group: Toggle[]) =>
     group.map(([name, label, icon, command]) => (

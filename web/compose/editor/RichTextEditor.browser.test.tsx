@@ -781,6 +781,15 @@ test('typing continues after a word that was composed before the end of a colore
   expect(written()).toContain('20 euros each!.')
 })
 
+test('formatting that is chosen while a word is composed applies to the next one', async () => {
+  const { text, button, written } = await open('')
+  await text.click()
+  await cdp().send('Input.imeSetComposition', { text: 'now', selectionStart: 3, selectionEnd: 3 })
+  await button('Bold').click()
+  await cdp().send('Input.insertText', { text: ' 500' })
+  expect(written()).toBe('<p>now<strong> 500</strong></p>')
+})
+
 test('an accent replaces the whole text after Ctrl+A', async () => {
   const html = '<ul><li>See</li></ul><img src="cid:a@tavro.invalid">'
   const { text, written } = await open(html, { images: [picture('a')] })

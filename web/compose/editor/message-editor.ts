@@ -132,6 +132,16 @@ export class MessageEditor {
     return this.ready && this.framework.view.composing
   }
 
+  /**
+   * Completes the word that is being composed. Otherwise, the keyboards of phones would do that after its formatting was
+   * changed, and restore the formatting or repeat the word.
+   */
+  finishComposition(): void {
+    if (!this.composing) return
+    this.framework.view.dom.blur()
+    this.framework.view.focus()
+  }
+
   get #writable(): boolean {
     return this.ready && this.framework.isEditable
   }
