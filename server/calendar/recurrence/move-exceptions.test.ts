@@ -92,6 +92,13 @@ test.each([{ count: 4 }, {}])('the changed and deleted days of a course move wit
   })
 })
 
+test('a task that is planned again in another week is open', () => {
+  const recurrenceOverrides = { '2031-03-03T09:00:00': { progress: 'completed' } }
+  const recurrenceRule = { frequency: 'daily', count: 2 }
+  const task = { '@type': 'Task', start: '2031-03-03T09:00:00', recurrenceRule, recurrenceOverrides }
+  expect(moveExceptions(task, { ...task, start: '2031-03-10T09:00:00' })).toEqual({})
+})
+
 test('an occurrence with its own due date keeps its start', () => {
   const date = { due: '2031-03-10T11:30:00' }
   const recurrenceOverrides = { '2031-03-10T09:00:00': date }

@@ -19,7 +19,8 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
   if (!isLocalTime(from) || !isLocalTime(to) || Object.keys(overrides).length === 0) return overrides
   if (from === to) return withoutEndedOccurrences(before, after, overrides)
   const dates = Object.keys(overrides).filter(isLocalTime).sort()
-  const newPeriod = startsInNewPeriod(before, after, dates.at(-1))
+  // Completed occurrences of a task stay behind. Otherwise, a task that is planned again would be completed already.
+  const newPeriod = before['@type'] === 'Task' ? undefined : startsInNewPeriod(before, after, dates.at(-1))
   if (newPeriod) return moveToNewPeriod(overrides, newPeriod, before)
   const newStartOf = findNewStarts(before, after, dates)
   const moved = Object.entries(overrides).flatMap(([date, patch]) => {
@@ -38,7 +39,7 @@ function startsInNewPeriod(
   after: JsonObject,
   last: string | undefined,
 ): Map<string, string | undefined> | undefined {
-  const [from, to] = [before, after].map(({ start, due }) => String(start ?? due)) as [string, string]
+  const [from, to] = [String(before.start), String(after.start)]
   const [rule, newRule] = [before.recurrenceRule, after.recurrenceRule]
   if (!isObject(rule) || !isObject(newRule) || mayBeFrequent(before)) return undefined
   const [remaining] =
@@ -55,17 +56,16 @@ function moveToNewPeriod(
   newPeriod: Map<string, string | undefined>,
   before: JsonObject,
 ): JsonObject {
-  const moved = Object.entries(overrides).flatMap(([date, patch]) => {
+  const entries = Object.entries(overrides).flatMap(([date, patch]) => {
     if (!newPeriod.has(date)) return [[date, patch]]
     const newStart = newPeriod.get(date)
     if (newStart === undefined) return []
     const distance = localTime(date).toPlainDate().until(localTime(newStart).toPlainDate())
     const onNewDay = (time: unknown) => formatLocalTime(localTime(time).add(distance))
-    const times = ['start', 'due'].filter((name) => isLocalTime(patch[name]))
-    const newTimes = Object.fromEntries(times.map((name) => [name, onNewDay(patch[name])]))
-    return [[newStart, movePatch({ ...patch, ...newTimes }, onNewDay(date), newStart, before)]]
+    const moved = isLocalTime(patch.start) ? { ...patch, start: onNewDay(patch.start) } : patch
+    return [[newStart, movePatch(moved, onNewDay(date), newStart, before)]]
   })
-  return Object.fromEntries(moved)
+  return Object.fromEntries(entries)
 }
 
 /** Removes the exceptions of occurrences that a series no longer has since its end has changed. */
