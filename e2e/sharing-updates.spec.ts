@@ -117,4 +117,14 @@ test('opens a shared item from its notification, even if its account is new in t
     if (button === 'Open calendar') await expect(page.getByLabel('Calendar filter')).toContainText(name)
   }
   await expect(page.locator('.file-row', { hasText: 'Plans' })).toBeVisible()
+
+  // On phones, the sidebar with the account is closed.
+  await page.setViewportSize({ width: 390, height: 844 })
+  for (const section of ['Files', 'Contacts', 'Calendar']) {
+    await page.getByRole('button', { name: section, exact: true }).last().click()
+    const note = page.locator('.sidebar-note:visible')
+    await expect(note).toContainText('of anna@tavro.test are shown.')
+    await note.getByRole('button', { name: 'Show mine' }).click()
+    await expect(note).toHaveCount(0)
+  }
 })

@@ -7,6 +7,7 @@ import { CLASS } from '../ui/class-names.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { OtherAccountNote } from '../ui/OtherAccountNote.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
@@ -23,6 +24,7 @@ import { TaskList } from './tasks/TaskList.tsx'
 import { TodayView } from './today/TodayView.tsx'
 import { CalendarContext, useCalendar, useToday } from './use-calendar.ts'
 import '../ui/panel.css'
+import '../ui/sidebar-note.css'
 import './calendar-workspace.css'
 
 const VIEWS: { value: CalendarView; label: string }[] = [
@@ -72,6 +74,7 @@ function CalendarPage() {
   const isVisible = useSection() === 'calendar'
   const hasSidebar = useShellSlots() !== null
   const view = useStore(calendar, ({ selection }) => selection.view)
+  const accountId = useStore(calendar, ({ selection }) => selection.accountId)
   const positionKey = useStore(calendar, () => calendar.positionKey)
   const isWide = useStore(calendar, (state) => state.isWide)
   const page = useRef<HTMLElement>(null)
@@ -106,6 +109,12 @@ function CalendarPage() {
           <CalendarFilters isCollapsible={!hasSidebar} />
         </ShellSlot>
       </header>
+      <OtherAccountNote
+        source={calendar.source}
+        accountId={accountId}
+        contents="calendars"
+        onShowOwn={(id) => calendar.selectAccount(id)}
+      />
       <ActiveFilters />
       <ReminderBanner />
       {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}
@@ -169,7 +178,7 @@ function ActiveFilters() {
   useCloseOnBack(query !== '' && isVisible, () => calendar.select({ query: '' }))
   if (!query && calendarName === undefined) return null
   return (
-    <p className="calendar-active-filters">
+    <p className="sidebar-note">
       Only {query ? `matches of “${query}”` : 'entries'}
       {calendarName !== undefined && ` in “${calendarName}”`} are shown.{' '}
       <button type="button" className="link" onClick={() => calendar.select({ query: '', calendarId: '' })}>

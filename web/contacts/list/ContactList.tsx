@@ -6,6 +6,7 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
+import { OtherAccountNote } from '../../ui/OtherAccountNote.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
@@ -15,7 +16,7 @@ import { useOutage } from '../../workspace/use-outage.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { type Contacts, MAX_SELECTED } from '../contacts-store.ts'
 import { CONTACT_SORT_LABELS, headingOf } from '../contacts-view.ts'
-import { useContacts } from '../use-contacts.ts'
+import { useContactAccount, useContacts } from '../use-contacts.ts'
 import { ContactRow } from './ContactRow.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import '../../ui/list-footer.css'
@@ -26,6 +27,7 @@ export function ContactList() {
   const contacts = useContacts()
   const { view, books, selection } = useStore(contacts, (state) => state)
   const { rows, total } = useStore(contacts.list, (state) => state)
+  const { source, accountId } = useContactAccount()
   const book = books.find(({ id }) => id === view.bookId)?.name
   const pane = useRef<HTMLElement>(null)
   useFocusNeighbor(pane)
@@ -34,6 +36,12 @@ export function ContactList() {
       <header className="list-header">
         <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
         <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
+        <OtherAccountNote
+          source={source}
+          accountId={accountId}
+          contents="contacts"
+          onShowOwn={(id) => contacts.showAccount(id)}
+        />
         <div className="list-filters">
           <div className="filter-segments">
             <button
