@@ -889,6 +889,20 @@ test('in a shared mailbox, messages are written, answered and forwarded from the
   stop()
 })
 
+test('in the combined inbox, a reply can still be written after another device has moved its message', async () => {
+  const message = { id: 'home m', subject: 'Saturday', mailboxIds: {} } as Partial<MailMessage> as MailMessage
+  const gone = async () => Promise.reject(new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.'))
+  const source = { writingOptions: async () => writingOptions, message: gone } as Partial<LiveSource> as LiveSource
+  const unified = { owner: () => ({ source, id: 'm' }), defaultSource: source } as unknown as LiveSource['unified']
+  const workspace = testWorkspace({ unified }, writingOptions)
+  const writing = new Writing(workspace)
+  const stop = writing.start()
+  workspace.commands.state.reply!({ mode: 'reply', message })
+  await pass(0)
+  expect(writing.state.intent?.reply?.message).toMatchObject({ id: 'm', subject: 'Saturday' })
+  stop()
+})
+
 test('people learn that the draft of a reply is not in the Drafts folder of the shared mailbox', async () => {
   const ownAccount = { draftScope: SCOPE, accountName: 'Mira' } as LiveSource
   const { composer } = await openComposer({}, { ownAccount })

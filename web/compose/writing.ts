@@ -1,5 +1,6 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
+import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { Store } from '../lib/store.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
@@ -165,7 +166,13 @@ export class Writing extends Store<WritingState> {
   #reply(reply: ReplyRequest): void {
     // In the combined inbox, reload the message from its own account, whose ids are different.
     this.#openFor(reply.message.id, { reply }, async (source, id) => {
-      return { reply: { ...reply, message: await source.message(id) } }
+      const message = await source.message(id).catch((error: unknown) => {
+        const isGone = error instanceof ApiError && error.status === 404
+        // It may have been moved or deleted on another device while the user was writing. A reply doesn't need it.
+        if (!isGone || !['reply', 'reply-all'].includes(reply.mode)) throw error
+        return { ...reply.message, id, mailboxIds: {} }
+      })
+      return { reply: { ...reply, message } }
     })
   }
 
