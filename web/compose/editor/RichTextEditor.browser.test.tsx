@@ -1121,6 +1121,16 @@ test('typing after cells were pasted into a table adds to the last one, instead 
   expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
 })
 
+test('deleting text that was selected in two cells, as on a phone, leaves the others in their columns', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table>')
+  await text.getByText('Ola').click()
+  const [name, mark] = [...text.element().querySelectorAll('td p')].map((line) => line.firstChild!)
+  getSelection()!.setBaseAndExtent(name!, 1, mark!, 1)
+  await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
+  await userEvent.keyboard('{Backspace}')
+  expect(written()).toMatch(/>O<\/td><td[^>]*><p><br><\/p><\/td><td[^>]*>5</)
+})
+
 test('typing continues below a table at the end of an inserted template', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()

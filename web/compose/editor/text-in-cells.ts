@@ -1,0 +1,40 @@
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { SelectionRange, TextSelection } from '@tiptap/pm/state'
+import { cellAround, tableEditingKey } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
+
+/**
+ * Text that is selected in several cells, as with the handles of a phone. Each line is a range of its own. Otherwise,
+ * ProseMirror would join the cells when the text is deleted or replaced, and the rest of the row would move to other
+ * columns.
+ */
+class TextInCells extends TextSelection {
+  override readonly ranges: readonly SelectionRange[]
+
+  constructor($anchor: ResolvedPos, $head: ResolvedPos) {
+    super($anchor, $head)
+    const { doc } = $anchor
+    const [$from, $to] = [$anchor.min($head), $anchor.max($head)]
+    const ranges: SelectionRange[] = []
+    doc.nodesBetween($from.pos, $to.pos, ({ isTextblock, content }, position) => {
+      const [start, end] = [position + 1, position + 1 + content.size]
+      if (!isTextblock) return
+      ranges.push(
+        new SelectionRange(start < $from.pos ? $from : doc.resolve(start), end > $to.pos ? $to : doc.resolve(end)),
+      )
+    })
+    this.ranges = ranges
+  }
+
+  override get $to(): ResolvedPos {
+    return this.ranges.at(-1)!.$to
+  }
+}
+
+/** Creates the selection for one that was made in the page. With a mouse, people select whole cells. */
+export function selectTextInCells(view: EditorView, $anchor: ResolvedPos, $head: ResolvedPos): TextSelection | null {
+  const isSelectingCells = typeof tableEditingKey.getState(view.state) === 'number'
+  const cells = [$anchor, $head].map((position) => position.parent.isTextblock && cellAround(position))
+  if (isSelectingCells || !cells[0] || !cells[1] || cells[0].pos === cells[1].pos) return null
+  return new TextInCells($anchor, $head)
+}
