@@ -74,7 +74,7 @@ export function restorePlainSignature(
   const names = images.map(({ name }) => RegExp.escape(name)).join('|')
   const image = `\\[Image(?:: (?:${names}))?\\]`
   const words = applied.trim().split(/\s+/).map(RegExp.escape).join(`(?:\\s|${image})+`)
-  const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(?:\n|$)`)
+  const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(?:\n{1,2}|$)`)
   return text.replace(formatted, () => applied)
 }
 
