@@ -65,9 +65,15 @@ export async function addFormatting(composer: Composer): Promise<void> {
 export function removeFormatting(composer: Composer): void {
   const { draft, appliedSignature } = composer.state.record!
   const { attachments } = draft
-  const body = restorePlainSignature(draft.body, appliedSignature, attachments.filter(isSignatureImage))
+  const sender = senderOf(composer)
+  const visibleText = signatureHtmlToText(sender?.htmlSignature ?? '') || signatureText(sender)
+  // The composer doesn't know which signature a saved draft has.
+  const signature = appliedSignature || signatureBlock(visibleText)
+  const body = restorePlainSignature(draft.body, signature, attachments.filter(isSignatureImage))
   composer.caret = positionAfter(composer.editor?.plainTextBeforeCaret ?? '', body)
   composer.edit({ html: undefined, body, attachments: markReferencedImages(attachments) })
+  if (signature && body.includes(signature))
+    composer.setRecord({ ...composer.state.record!, appliedSignature: signature })
 }
 
 /** Adding formatting alone doesn't make an untouched message a draft. */

@@ -16,7 +16,7 @@ import type { Composer } from './composer.ts'
 import type { ComposerDraft, DraftRequest } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { changeSender } from './composer-sender.ts'
-import { addFormatting, insertSignature, textWithoutSignature } from './composer-signature.ts'
+import { addFormatting, insertSignature, removeFormatting, textWithoutSignature } from './composer-signature.ts'
 import { createComposer } from './create-composer.ts'
 import { forgetInTabDrafts, IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { mentionsMissingAttachment } from './missing-attachment.ts'
@@ -107,6 +107,18 @@ test('formatting keeps the caret behind a row that was copied from a spreadsheet
   composer.edit({ body: field.value })
   await addFormatting(composer)
   expect(composer.caret).toBe('Ola    5'.length)
+})
+
+test('the signature of a saved draft is formatted again after "Plain text" and "Formatting"', async () => {
+  const sender = { ...identity, htmlSignature: '<p><b>Mira</b></p><p>Tavro</p>' }
+  const { composer } = await openComposer({}, {}, { ...writingOptions, identities: [sender] })
+  const text = { html: '<p>Hi</p><p><b>Mira</b></p><p>Tavro</p>', body: 'Hi\n\nMira\n\nTavro' }
+  composer.edit(text)
+  composer.setRecord({ ...composer.state.record!, appliedSignature: null })
+  removeFormatting(composer)
+  expect(composer.state.record?.draft).toMatchObject({ html: undefined, body: 'Hi\n\nMira\nTavro\n' })
+  await addFormatting(composer)
+  expect(composer.state.record?.draft.html).toContain(text.html)
 })
 
 const refused = (status: number, code: string) => new ApiError(status, code, code)

@@ -65,17 +65,13 @@ export function replaceSignature(
  * Puts the plain signature back into the text of a formatted body. The editor has separated its paragraphs with empty
  * lines, and described its images.
  */
-export function restorePlainSignature(
-  text: string,
-  applied: string | null,
-  images: readonly ComposerAttachment[],
-): string {
-  if (!applied) return text
+export function restorePlainSignature(text: string, signature: string, images: readonly ComposerAttachment[]): string {
+  if (!signature) return text
   const names = images.map(({ name }) => RegExp.escape(name)).join('|')
   const image = `\\[Image(?:: (?:${names}))?\\]`
-  const words = applied.trim().split(/\s+/).map(RegExp.escape).join(`(?:\\s|${image})+`)
+  const words = signature.trim().split(/\s+/).map(RegExp.escape).join(`(?:\\s|${image})+`)
   const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(?:\n{1,2}|$)`)
-  return text.replace(formatted, () => applied)
+  return text.replace(formatted, () => signature)
 }
 
 /** Removes a signature from a formatted body. It is recognized by its text, because the editor changes the HTML. */
