@@ -1131,6 +1131,14 @@ test('deleting text that was selected in two cells, as on a phone, leaves the ot
   expect(written()).toMatch(/>O<\/td><td[^>]*><p><br><\/p><\/td><td[^>]*>5</)
 })
 
+test('a digit that the keyboard of a phone inserts replaces a whole message with a table', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await cdp().send('Input.insertText', { text: '5' })
+  expect(written()).toBe('<p>5</p>')
+})
+
 test('typing continues below a table at the end of an inserted template', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()

@@ -204,6 +204,17 @@ export function startComposition(view: EditorView): void {
 }
 
 /**
+ * Prepares in the same way for other text that the keyboards of phones insert, such as a digit, if it replaces several
+ * lines. Chromium would add cells to a table, or put the text into a new table.
+ */
+export function startText(view: EditorView, { inputType }: InputEvent): false {
+  const { $from, $to } = view.state.selection
+  const isInLine = $from.parent.isTextblock && $from.sameParent($to)
+  if (inputType === 'insertText' && !isInLine) startComposition(view)
+  return false
+}
+
+/**
  * Keeps an image selected that was tapped while a word was being composed. Android completes the word after the tap, and
  * Chromium then moves the selection to the text below the image.
  */

@@ -24,6 +24,7 @@ import {
   pressEnter,
   selectNextImage,
   startComposition,
+  startText,
   typeBelowImage,
 } from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
@@ -106,7 +107,8 @@ export class MessageEditor {
         handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
           keyup: restoreCaret,
-          beforeinput: (view, event) => insertLines(view, event) || deleteBackward(view, event),
+          beforeinput: (view, event) =>
+            insertLines(view, event) || deleteBackward(view, event) || startText(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
