@@ -135,7 +135,7 @@ interface Move {
   added: string[]
   removed: string[]
   isDiscarded: boolean
-  /** The message is moved from the trash to Drafts. */
+  /** The message is moved from the trash to Drafts, or to a folder without a role, such as a colleague's Drafts. */
   isRestoredDraft: boolean
   /** Undefined if the message is neither moved to Junk nor out of it. */
   junkKeyword?: '$junk' | '$notjunk'
@@ -153,12 +153,15 @@ function describeMove(currentIds: Set<string>, newIds: Set<string>, folders: Fol
     added,
     removed,
     isDiscarded,
-    isRestoredDraft: isMovedTo('drafts') && removed.length > 0 && removed.every(hasRole('trash')),
+    isRestoredDraft:
+      removed.length > 0 &&
+      removed.every(hasRole('trash')) &&
+      added.every((id) => !folders.get(id)?.role || hasRole('drafts')(id)),
     junkKeyword: isMovedTo('junk') ? '$junk' : isRescued ? '$notjunk' : undefined,
   }
 }
 
-/** Drafts can only be moved to the trash and back to Drafts, and not at all while they are being sent. */
+/** Drafts can only be moved to the trash and back, and not at all while they are being sent. */
 function checkDraftMove(message: CurrentMessage, { isDiscarded, isRestoredDraft }: Move): void {
   if (!isDiscarded && !isRestoredDraft)
     throw new Failure(403, 'DRAFT_ACTION', 'Keep drafts in Drafts while they are being edited.')

@@ -64,6 +64,9 @@ describe('folders and labels of a message', () => {
     ['Deleted Items', 'Inbox', ['$deleted', '$seen'], ['$seen']],
     ['Drafts', 'Deleted Items', [], []],
     ['Deleted Items', 'Drafts', [], []],
+    // As in a colleague's Drafts, which has no role here.
+    ['Home', 'Deleted Items', ['$draft'], ['$draft']],
+    ['Deleted Items', 'Home', ['$draft'], ['$draft']],
   ])('after a move from %s to %s, the keywords %j become %j', async (from, to, before, after) => {
     const message = deliverMessage(from)
     account().messages.update(message, message.mailboxIds, new Set(before))
