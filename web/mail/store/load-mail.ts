@@ -117,23 +117,24 @@ function initialSelection(core: StoreCore): Partial<MailState> {
   const { pendingSelection, state, rows } = core
   if (pendingSelection?.view === viewKey(state)) {
     const { id, draft } = pendingSelection
-    const isGone = draft && !rows.some((row) => row.id === id)
-    const selected = isGone ? afterWriting(core, draft) : id
-    return { selected, mailOpen: state.mailOpen && selected !== null }
+    if (draft && !rows.some((row) => row.id === id)) return afterWriting(core, draft)
+    return { selected: id, mailOpen: state.mailOpen && id !== null }
   }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }
 }
 
 /**
- * Returns what to select after a draft was replaced or sent. In its folder, that is the saved draft, which may be listed
- * a moment later, or else the first one. Elsewhere, it is its conversation or nothing: the first row would be an
- * unrelated message.
+ * Selects another message after a draft was replaced or sent: in its folder the saved draft, which may be listed a moment
+ * later, and elsewhere its conversation. Unrelated messages are never opened, because on phones, another draft would look
+ * like the one that was just sent.
  */
-function afterWriting(core: StoreCore, draft: MailMessage): string | null {
-  const { rows } = core
-  if (isDraftFolder(core.state)) return savedDraftId(core) ?? rows[0]?.id ?? null
-  return rows.find(({ threadId }) => threadId === draft.threadId)?.id ?? null
+function afterWriting(core: StoreCore, draft: MailMessage): Pick<MailState, 'selected' | 'mailOpen'> {
+  const { rows, state } = core
+  const isInFolder = isDraftFolder(state)
+  const related = isInFolder ? savedDraftId(core) : rows.find(({ threadId }) => threadId === draft.threadId)?.id
+  if (related) return { selected: related, mailOpen: state.mailOpen }
+  return { selected: (isInFolder && rows[0]?.id) || null, mailOpen: false }
 }
 
 /**
@@ -141,10 +142,8 @@ function afterWriting(core: StoreCore, draft: MailMessage): string | null {
  * neither continue nor delete it.
  */
 export function closeReplacedDraft(core: StoreCore): void {
-  const { opened, selected: openId, mailOpen } = core.state
-  if (!opened || savedDraftId(core, 'openedId') !== openId) return
-  const selected = afterWriting(core, opened)
-  core.set({ selected, mailOpen: mailOpen && selected !== null })
+  const { opened, selected: openId } = core.state
+  if (opened && savedDraftId(core, 'openedId') === openId) core.set(afterWriting(core, opened))
 }
 
 function savedDraftId({ source, workspace }: StoreCore, version: 'id' | 'openedId' = 'id'): string | undefined {

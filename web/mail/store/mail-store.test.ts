@@ -1094,7 +1094,7 @@ test('several stars set quickly are shown immediately, and one that fails is rem
   expect(server.messages[1]).toMatchObject({ id: 'm2', star: true, mailboxIds: { archive: true } })
 })
 
-test('after writing, the draft stays open, or else the next one or its conversation', async () => {
+test('after writing, the draft stays open, or else the next one is selected or its conversation opened', async () => {
   const server = new TestServer(4)
   server.folders = [...server.folders, { ...server.folders[0]!, id: 'drafts', role: 'drafts' }]
   const draft = { isDraft: true, mailboxIds: { drafts: true } }
@@ -1124,7 +1124,10 @@ test('after writing, the draft stays open, or else the next one or its conversat
   await flushPromises()
   expect(await edit('m3', 'm3')).toBe('m3')
   expect(await edit('m3', 'not listed yet')).toBe('not listed yet')
+  expect(mail().mailOpen).toBe(true)
   expect(await edit('m2')).toBe('m1')
+  // On phones, it would look as if the message had not been sent.
+  expect(mail().mailOpen).toBe(false)
 })
 
 test('after signing in again, the same message is open', async () => {
