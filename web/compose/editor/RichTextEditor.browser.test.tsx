@@ -1121,14 +1121,17 @@ test('typing after cells were pasted into a table adds to the last one, instead 
   expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
 })
 
-test('deleting text that was selected in two cells, as on a phone, leaves the others in their columns', async () => {
-  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table>')
+test.each([
+  ['in two cells, as on a phone,', '4', />O<\/td><td[^>]*><p><br><\/p><\/td><td[^>]*>5<.*<p>Bye<\/p>$/],
+  ['from a cell to the text below', 'Bye', />O<\/td>.*<\/table><p>ye<\/p>$/],
+])('deleting text that was selected %s leaves the rest in its place', async (_, last, html) => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table><p>Bye</p>')
   await text.getByText('Ola').click()
-  const [name, mark] = [...text.element().querySelectorAll('td p')].map((line) => line.firstChild!)
-  getSelection()!.setBaseAndExtent(name!, 1, mark!, 1)
+  const [start, end] = ['Ola', last].map((line) => text.getByText(line).element().firstChild!)
+  getSelection()!.setBaseAndExtent(start!, 1, end!, 1)
   await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
   await userEvent.keyboard('{Backspace}')
-  expect(written()).toMatch(/>O<\/td><td[^>]*><p><br><\/p><\/td><td[^>]*>5</)
+  expect(written()).toMatch(html)
 })
 
 test('a digit that the keyboard of a phone inserts replaces a whole message with a table', async () => {

@@ -4,9 +4,9 @@ import { cellAround, tableEditingKey } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * Text that is selected in several cells, as with the handles of a phone. Each line is a range of its own. Otherwise,
- * ProseMirror would join the cells when the text is deleted or replaced, and the rest of the row would move to other
- * columns.
+ * Text that is selected in several cells, as with the handles of a phone, or from a cell to the text below. Each line is
+ * a range of its own. Otherwise, ProseMirror would join the lines when the text is deleted or replaced. The rest of the
+ * row would move to other columns, and the text below into the table.
  */
 class TextInCells extends TextSelection {
   override readonly ranges: readonly SelectionRange[]
@@ -34,7 +34,7 @@ class TextInCells extends TextSelection {
 /** Creates the selection for one that was made in the page. With a mouse, people select whole cells. */
 export function selectTextInCells(view: EditorView, $anchor: ResolvedPos, $head: ResolvedPos): TextSelection | null {
   const isSelectingCells = typeof tableEditingKey.getState(view.state) === 'number'
-  const cells = [$anchor, $head].map((position) => position.parent.isTextblock && cellAround(position))
-  if (isSelectingCells || !cells[0] || !cells[1] || cells[0].pos === cells[1].pos) return null
-  return new TextInCells($anchor, $head)
+  if (isSelectingCells || !$anchor.parent.isTextblock || !$head.parent.isTextblock) return null
+  const cell = cellAround($anchor.min($head))
+  return cell && cell.pos !== cellAround($anchor.max($head))?.pos ? new TextInCells($anchor, $head) : null
 }
