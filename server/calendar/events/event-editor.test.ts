@@ -640,11 +640,14 @@ describe.each(servers)('$name', (server) => {
       const accounts = signedIn.session.accounts.filter(({ id }) => id !== account)
       const shared = new EventEditor(withChanges(signedIn, { session: { ...signedIn.session, accounts } }), account)
       const attendees = [{ id: 'g1', name: '', email: 'cleo@fernhill.example', optional: false, organizer: false }]
-      const planned = draft(server, { calendarIds: [calendars.defaultId], attendees, notifyParticipants: true })
+      const repeat = { mode: 'weekly', interval: 1, count: 2 }
+      const planned = draft(server, { calendarIds: [calendars.defaultId], attendees, repeat, notifyParticipants: true })
       const { id } = await shared.save(planned)
       const view = await shared.editor(id, { uid: String(planned.uid), recurrenceId: '', scope: 'series' })
       const cancellation = edited(view, { status: 'cancelled', notifyParticipants: true })
       await expect(shared.save(cancellation)).rejects.toThrow('Delete the event instead')
+      const past = { start: '2021-05-03T10:00:00', end: '2021-05-03T11:00:00', notifyParticipants: true }
+      await expect(shared.save(edited(view, past))).rejects.toThrow('Nothing was changed')
       await shared.save({ ...cancellation, kind: 'delete' })
       expect(String(mail.sent().at(-1)!.source)).toContain('METHOD:CANCEL')
     },

@@ -452,12 +452,12 @@ export class EventEditor {
       if (!notifiesGuests || !removed) return undefined
       return isRemovedByUs ? removalMessage(this.#actions, removed) : messageToGroups(this.#actions, removed, 'CANCEL')
     }
-    const message =
-      isEnding && base.isOrigin === true
-        ? await seriesEndMessage(this.#actions, { ...base, ...patch })
-        : await messageToRemoved()?.catch((error) => {
-            throw isCanceled && error.code === 'INVITATION_UNTOLD' ? cancellationUnavailable() : error
-          })
+    const notification =
+      isEnding && base.isOrigin === true ? seriesEndMessage(this.#actions, { ...base, ...patch }) : messageToRemoved()
+    const message = await notification?.catch((error) => {
+      if (error.code !== 'INVITATION_UNTOLD') throw error
+      throw isCanceled ? cancellationUnavailable() : notificationUnavailable()
+    })
     const { isStalwart } = this.#actions.calendars
     const id = String(base.id)
     const writeTarget = {
@@ -557,6 +557,13 @@ const cancellationUnavailable = () =>
     409,
     'EVENT_CANCELLATION_UNAVAILABLE',
     'Guests cannot be notified of this status in a shared calendar. Delete the event instead, which cancels it for them, too.',
+  )
+
+const notificationUnavailable = () =>
+  new Failure(
+    409,
+    'EVENT_NOTIFICATION_UNAVAILABLE',
+    'Nothing was changed, because your calendar cannot notify the other participants. Try again without notifying them, and write to them by email.',
   )
 
 const notPreserved = () =>
