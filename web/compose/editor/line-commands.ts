@@ -204,17 +204,6 @@ export function startComposition(view: EditorView): void {
 }
 
 /**
- * Prepares in the same way for other text that the keyboards of phones insert, such as a digit, if it replaces several
- * lines. Chromium would add cells to a table, or put the text into a new table.
- */
-export function startText(view: EditorView, { inputType }: InputEvent): false {
-  const { $from, $to } = view.state.selection
-  const isInLine = $from.parent.isTextblock && $from.sameParent($to)
-  if (inputType === 'insertText' && !isInLine) startComposition(view)
-  return false
-}
-
-/**
  * Keeps an image selected that was tapped while a word was being composed. Android completes the word after the tap, and
  * Chromium then moves the selection to the text below the image.
  */
@@ -270,11 +259,28 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
  * into the last line, one letter before its end for each line break.
  */
 export function insertLines(view: EditorView, event: InputEvent): boolean {
-  const { inputType, data, cancelable } = event
   // A single line break is the Enter key.
-  if (inputType !== 'insertText' || !data || !/.\n|\n./s.test(data) || !cancelable) return false
+  if (!isInsertion(event) || !/.\n|\n./s.test(event.data)) return false
   event.preventDefault()
-  return view.pasteText(data)
+  return view.pasteText(event.data)
+}
+
+/**
+ * Replaces several lines with text that the keyboards of phones don't compose, such as a digit. Chromium would add cells
+ * to a table, or put the text into a new table.
+ */
+export function replaceLines(view: EditorView, event: InputEvent): boolean {
+  const { $from, $to } = view.state.selection
+  const isInLine = $from.parent.isTextblock && $from.sameParent($to)
+  if (!isInsertion(event) || isInLine) return false
+  event.preventDefault()
+  leaveImage(view)
+  view.dispatch(view.state.tr.insertText(event.data).scrollIntoView())
+  return true
+}
+
+function isInsertion(event: InputEvent): event is InputEvent & { data: string } {
+  return event.inputType === 'insertText' && !!event.data && event.cancelable
 }
 
 /**

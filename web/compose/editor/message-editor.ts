@@ -22,9 +22,9 @@ import {
   insertLines,
   leaveImage,
   pressEnter,
+  replaceLines,
   selectNextImage,
   startComposition,
-  startText,
   typeBelowImage,
 } from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
@@ -108,7 +108,7 @@ export class MessageEditor {
         handleDOMEvents: {
           keyup: restoreCaret,
           beforeinput: (view, event) =>
-            insertLines(view, event) || deleteBackward(view, event) || startText(view, event),
+            insertLines(view, event) || deleteBackward(view, event) || replaceLines(view, event),
           compositionstart: startComposition,
           compositionend: endComposition,
           // Escape belongs to the dialog.
