@@ -1,4 +1,5 @@
 import { batches } from '../../jmap/ids.ts'
+import { toAsciiDomain } from '../../lib/international-domains.ts'
 import { toStraightQuotes } from '../../lib/search-words.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
@@ -29,25 +30,29 @@ interface AsciiSearch {
  * many messages. Undefined if that doesn't work for this search.
  */
 export function toAsciiSearch(nodes: readonly SearchNode[]): AsciiSearch | undefined {
-  const terms = nodes.map(withoutQuoteSpellings)
+  const terms = nodes.map(withOneSpelling)
   const isNonAscii = (term: SearchNode) => /[^ -~]/.test(JSON.stringify(term))
   const nonAscii = terms.filter(isNonAscii)
   const words = nonAscii.filter((term) => 'field' in term)
   const short = words.filter(({ value }) => !SEARCHABLE.test(value))
   const hasEnoughOthers = terms.filter((term) => 'field' in term).length - short.length >= ENOUGH_WORDS
   const shortWords = hasEnoughOthers ? [] : short
-  if (words.length === 0 || words.length < nonAscii.length || shortWords.some(({ field }) => field === 'body'))
+  if (!nodes.some(isNonAscii) || words.length < nonAscii.length || shortWords.some(({ field }) => field === 'body'))
     return undefined
   const others = terms.filter((term) => !isNonAscii(term))
   return { terms: [...others, ...words.flatMap(asciiPieces)], shortWords }
 }
 
-/** Returns the spelling with typographic quotes. What remains of it without them is part of the other one, too. */
-function withoutQuoteSpellings(node: SearchNode): SearchNode {
-  const [straight, typographic, ...others] = 'or' in node ? node.or : []
-  if (!straight || !typographic || others.length > 0 || !('field' in straight && 'field' in typographic)) return node
-  const isSameText = straight.field === typographic.field && straight.value === toStraightQuotes(typographic.value)
-  return isSameText ? typographic : node
+/**
+ * Returns the spelling with typographic quotes, as what remains of it without them is part of the other one, too. Of an
+ * internationalized domain, returns the ASCII form.
+ */
+function withOneSpelling(node: SearchNode): SearchNode {
+  const [first, second, ...others] = 'or' in node ? node.or : []
+  if (!first || !second || others.length > 0 || !('field' in first && 'field' in second)) return node
+  if (first.field !== second.field) return node
+  if (first.value === toStraightQuotes(second.value)) return second
+  return first.value === toAsciiDomain(second.value) ? first : node
 }
 
 function asciiPieces({ field, value }: TextTerm): TextTerm[] {

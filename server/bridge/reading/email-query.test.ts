@@ -108,11 +108,12 @@ test.each([
   [{ text: '“at the pond”' }, 'straight'],
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
+  [{ text: 'anna@xn--bcher-kva.test' }, 'straight curly'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
-    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
-    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
+    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\nanna@bücher.test\r\n' },
+    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\nanna@xn--bcher-kva.test\r\n" },
     { subject: 'list', minutes: 2, more: from('Müller, Hans') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)
@@ -335,10 +336,14 @@ test.each([
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
+  ['text', 'anna@xn--bcher-kva.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет'].map((subject): TestMessage => ({ subject }))
-  const plan = { subject: 'Plan', more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n' }
+  const plan = {
+    subject: 'Plan',
+    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\nanna@xn--bcher-kva.test\r\n',
+  }
   const { mailbox, findSubjects } = mailboxWith([...messages, plan])
   for (const method of ['sort', 'search'] as const) {
     const { [method]: ask } = mailbox

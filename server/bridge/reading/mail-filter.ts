@@ -1,5 +1,6 @@
 import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
+import { toUnicodeDomain } from '../../lib/international-domains.ts'
 import { searchWords, toStraightQuotes, toTypographicQuotes } from '../../lib/search-words.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'
@@ -121,11 +122,12 @@ function splitLongPhrase(word: string): string[] {
 
 /**
  * IMAP looks for exactly the given characters, so a word is searched for with straight and with typographic quotes. The
- * latter come last (`toAsciiSearch`).
+ * latter come last (`toAsciiSearch`). Courier finds internationalized domains only as people write them.
  */
 function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
   const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(/(?<=.)[,;]+$/, '')
-  const spellings = new Set([toStraightQuotes(text), toTypographicQuotes(text)])
+  const straight = toStraightQuotes(text)
+  const spellings = new Set([straight, toTypographicQuotes(text), toUnicodeDomain(straight)])
   const nodes = [...spellings].map((value) => ({ field, value }))
   return nodes.length > 1 ? { or: nodes } : nodes[0]!
 }

@@ -1,9 +1,9 @@
-import { domainToASCII } from 'node:url'
 import { isNonEmptyString, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import type { DeliveryOptions } from '../../../shared/mail/delivery.ts'
 import type { MailAddress, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
 import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { Failure } from '../../lib/failure.ts'
+import { toAsciiDomain } from '../../lib/international-domains.ts'
 import { deliveryOptions } from './delivery-options.ts'
 import { type DraftFile, fileList } from './draft-file-list.ts'
 import { draftHtml, MAX_BODY_BYTES } from './draft-html.ts'
@@ -187,11 +187,4 @@ function checkElementCount(html: string): string {
 /** Removes null characters and replaces lone surrogates, which mail servers reject. */
 function toStorableText(value: string): string {
   return value.replaceAll('\0', '').toWellFormed()
-}
-
-/** Not all mail servers support internationalized domains. One cut off the address before the first such character. */
-function toAsciiDomain(address: string): string {
-  const domainStart = address.lastIndexOf('@') + 1
-  const domain = address.slice(domainStart)
-  return /^\p{ASCII}*$/u.test(domain) ? address : address.slice(0, domainStart) + domainToASCII(domain)
 }

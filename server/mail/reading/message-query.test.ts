@@ -23,6 +23,12 @@ test.each([
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
 })
 
+test('finds the address of an internationalized domain', () => {
+  const { filter } = messageQuery({ query: 'anna@bücher.example Bücher', search: { from: 'anna@bücher.example' } })
+  const address = 'anna@xn--bcher-kva.example'
+  expect(filter).toEqual({ operator: 'AND', conditions: [{ from: address }, { text: address }, { text: 'Bücher' }] })
+})
+
 test('finds a pasted text although the search field divides its last word', () => {
   const query = 'ponds '.repeat(84).slice(0, 500)
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: Array(83).fill({ text: 'ponds' }) })

@@ -2,7 +2,7 @@ import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
-import { searchWords, toTypedText } from '../../lib/search-words.ts'
+import { searchWords, toTypedText, withAsciiDomains } from '../../lib/search-words.ts'
 import { type SpellingsOf, searchConditions } from './search-conditions.ts'
 
 export interface MessageListOptions {
@@ -67,7 +67,7 @@ export function messageQuery(
 
   // The page shortens a pasted text to this length, which can divide its last word.
   const wholeWords = query.length < MAX_QUERY_LENGTH ? query : query.replace(/\s\S*$/, '')
-  const typedQuery = toTypedText(wholeWords)
+  const typedQuery = withAsciiDomains(toTypedText(wholeWords))
   const text = isStalwart ? toIndexedSubject(typedQuery) : typedQuery.trim()
   const conditions = advancedSearch(search, spellingsOf).map((condition) =>
     isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,

@@ -1,7 +1,7 @@
 import { isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
-import { toTypedText } from '../../lib/search-words.ts'
+import { toTypedText, withAsciiDomains } from '../../lib/search-words.ts'
 
 const MAX_TEXT_LENGTHS = { from: 500, to: 500, subject: 500, mailboxId: 1024 }
 const FLAGS = {
@@ -31,7 +31,7 @@ export function searchConditions(raw: unknown, spellingsOf: SpellingsOf = (keywo
     )
   }
   for (const name of TEXT_FIELDS) {
-    const value = toTypedText(fields[name] ?? '').trim()
+    const value = withAsciiDomains(toTypedText(fields[name] ?? '')).trim()
     if (value) conditions.push({ [name === 'mailboxId' ? 'inMailbox' : name]: value })
   }
   // JMAP doesn't allow fractions of a second that are zero (RFC 8620, section 1.4).
