@@ -139,6 +139,8 @@ test("suggests a sender for an unknown address of the user's domain", () => {
   expect(reply('forward', alias).suggestedSender).toBeUndefined()
   expect(reply('reply', addressed({ to: ['shop@tavro.test'], cc: ['me@tavro.test'] })).suggestedSender).toBeUndefined()
   expect(reply('reply', addressed({ from: ['me@tavro.test'], to: ['ben@tavro.test'] })).suggestedSender).toBeUndefined()
+  const toBcc = addressed({ from: ['ben@tavro.test'], to: ['Ben@tavro.test'] })
+  expect(reply('reply', toBcc).suggestedSender).toBeUndefined()
 })
 
 test.each([

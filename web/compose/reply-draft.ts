@@ -146,7 +146,9 @@ function replyIdentity(identities: SenderIdentity[], { addresses }: MailMessage)
 }
 
 function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {
-  const received = [...to, ...cc]
+  // Many people write to themselves, with everybody else in Bcc.
+  const writers = new Set(from.map(normalized))
+  const received = [...to, ...cc].filter((address) => !writers.has(normalized(address)))
   const isKnown = (address: string) => identities.some((identity) => matchesIdentityAddress(identity, address))
   // A known sender has received the message or, if it is in `from`, the recipients are other people.
   if ([...from, ...received].some(isKnown)) return undefined
