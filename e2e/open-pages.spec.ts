@@ -196,21 +196,30 @@ test('open contacts and files show changes by other clients, even after an outag
 })
 
 test('the open details of an event show changes by a phone', async ({ page, tavro, mail }) => {
+  const { events } = mail.account('mira@tavro.test').calendars
+  const change = async (title: string, changes: object) => {
+    const event = events.all().find(({ content }) => content.title === title)!
+    event.content = { ...event.content, ...changes }
+    events.recordUpdate(event.id)
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  }
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
-  const title = 'Willow Park: planting plan'
-  await page.getByRole('button', { name: title }).click()
-  const details = page.getByRole('dialog', { name: title })
+  await page.getByRole('button', { name: 'Willow Park: planting plan' }).click()
+  const details = page.getByRole('dialog')
   await expect(details).toContainText('Field maples are in')
-
-  const { events } = mail.account('mira@tavro.test').calendars
-  const event = events.all().find(({ content }) => content.title === title)!
-  event.content = { ...event.content, description: 'Moved to the large greenhouse' }
-  events.recordUpdate(event.id)
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await change('Willow Park: planting plan', { description: 'Moved to the large greenhouse' })
   await expect(details).toContainText('Moved to the large greenhouse')
+  await details.getByRole('button', { name: 'Done' }).click()
+
+  await page.getByRole('button', { name: 'Swimming' }).first().click()
+  await expect(details.getByRole('button', { name: 'Edit event' })).toBeVisible()
+  const { start } = events.all().find(({ content }) => content.title === 'Swimming')!.content
+  await change('Swimming', { start: String(start).replace('17:30', '18:30') })
+  await expect(details).toContainText('This occurrence changed.')
+  await change('Swimming', { start })
 })
 
 test('an open group shows changes by a phone, including new members', async ({ page, tavro, mail }) => {

@@ -83,7 +83,8 @@ export function EventDialog(props: EventDialogProps) {
     if (!detail) return
     const hasChanged = await source.event(account, { id, uid, recurrenceId }).then(
       (current) => reuseIfEqual(detail, current) !== detail,
-      (error) => error instanceof ApiError && error.status === 404,
+      // After the whole series was moved, the occurrence no longer exists.
+      (error) => error instanceof ApiError && (error.status === 404 || error.code === 'CALENDAR_CHANGED'),
     )
     if (hasChanged) reloadUnlessBusy()
   })
@@ -146,6 +147,7 @@ export function EventDialog(props: EventDialogProps) {
         </>
       }
     >
+      {error && <Alert onRetry={retry}>{error}</Alert>}
       <EventBadges event={displayedEvent} />
       <EventFacts event={displayedEvent} calendars={calendars} zone={zone} reminder={detail?.reminderSummary.label} />
       {reminderTarget && (
@@ -204,7 +206,6 @@ export function EventDialog(props: EventDialogProps) {
           }}
         />
       )}
-      {error && <Alert onRetry={retry}>{error}</Alert>}
       {isLoaded && (
         <EventContents detail={detail}>
           <EventAttachmentsSection
