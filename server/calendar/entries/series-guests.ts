@@ -172,8 +172,9 @@ const makeReachable: GuestChange = (guest) => {
 }
 
 /** Guests who have declined are only notified if they are invited again. */
-const inviteDeclined: GuestChange = (guest) =>
-  guest.participationStatus === 'declined' ? inviteAgain(guest) : makeReachable(guest)
+const inviteDeclined: GuestChange = (guest) => (hasDeclined(guest) ? inviteAgain(guest) : makeReachable(guest))
+
+const hasDeclined = (guest: JsonObject) => guest.participationStatus === 'declined'
 
 /**
  * Used when a meeting gets another time, since replies are only valid for the old one (RFC 6638, section 3.2.8), and for
@@ -205,16 +206,15 @@ export function notifyingAllGuests(
 ): JsonObject {
   if (event.isOrigin !== true) return patch
   const after = { ...event, ...patch }
-  const removedAddresses = removed.map(participantAddress)
   const isChanged = (name: string) => name in patch && !isDeepStrictEqual(patch[name], event[name])
   const isSeriesMoved = TIMES.some(isChanged)
-  const hasOtherDates = isChanged('recurrenceRule')
+  const guests = guestsOf(after).map(([, guest]) => guest)
+  // Other dates are also news to guests who have declined the series. A reply to only one occurrence stays valid.
+  const declined = isChanged('recurrenceRule') ? guests.filter(hasDeclined) : []
+  const invitedAgain = new Set([...removed, ...declined].map(participantAddress))
   const changeFor = (isMoved: boolean): GuestChange => {
     if (isFirst || isMoved) return inviteAgain
-    return (guest) =>
-      hasOtherDates || removedAddresses.includes(participantAddress(guest))
-        ? inviteDeclined(guest)
-        : makeReachable(guest)
+    return (guest) => (invitedAgain.has(participantAddress(guest)) ? inviteDeclined(guest) : makeReachable(guest))
   }
   const notified = withOverrides(after, (exception, date) => {
     const isMoved = !isDeepStrictEqual(startAndDurationOf(event, date), startAndDurationOf(after, date))

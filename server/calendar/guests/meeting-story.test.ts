@@ -245,7 +245,7 @@ test('the organizer keeps the reminder of an occurrence to which a guest has res
   newRecipients()
 })
 
-test('the organizer sees everyone who has declined an occurrence, not only the first', async () => {
+test('the organizer sees everyone who has declined an occurrence, also after the series got more dates', async () => {
   await host.editor.save(
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo), guest(dora)] }),
   )
@@ -254,10 +254,14 @@ test('the organizer sees everyone who has declined an occurrence, not only the f
     await one.remove((await one.occurrences())[1]!, 'occurrence', true)
     await completeExceptions(host.connection, host.accountId)
   }
-  const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
-  const isAway = ({ status }: { status: string }) => status === 'declined'
-  const away = participants.filter(isAway).map(({ address }) => address.toLowerCase())
-  expect(away.sort()).toEqual([ben.login, cleo.login])
+  const expectAway = async () => {
+    const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
+    const away = participants.filter(({ status }) => status === 'declined').map(({ address }) => address.toLowerCase())
+    expect(away.sort()).toEqual([ben.login, cleo.login])
+  }
+  await expectAway()
+  await host.change({ repeat: { mode: 'weekly', interval: 1, count: 3 } })
+  await expectAway()
   await host.change({ kind: 'delete' })
   for (const one of [ben, cleo, dora]) await one.remove((await one.occurrences())[0]!, 'series')
   newRecipients()
