@@ -154,7 +154,7 @@ export class Calendar extends Store<CalendarState> {
       (isAvailable, hasDialog) => {
         if (!isAvailable) return
         const { environment } = workspace
-        if (hasDialog) return environment.onReturn(this.#autoRefresh)
+        if (hasDialog) return environment.onReturn(this.#refreshIfConnected)
         return pollWhileVisible(environment, MINUTE_MS, this.#autoRefresh)
       },
     )
@@ -162,9 +162,10 @@ export class Calendar extends Store<CalendarState> {
     this.effect(
       () => [workspace.navigation.state.section === 'calendar'],
       (isShown) => {
-        // People often open the calendar right after reading that a meeting was moved.
-        if (isShown && !wasShown) this.#autoRefresh()
+        const isReopened = isShown && !wasShown
         wasShown = isShown
+        // People often open the calendar right after reading that a meeting was moved.
+        return isReopened ? this.#refreshIfConnected() : undefined
       },
     )
     this.effect(
@@ -296,6 +297,20 @@ export class Calendar extends Store<CalendarState> {
       this.refresh()
       this.set({ isAutoRefreshed: true })
     })
+  }
+
+  /** Without a connection, the events stay visible, instead of being covered by errors. */
+  #refreshIfConnected = (): (() => void) | undefined => {
+    const { calendar } = this.workspace.account.state.source
+    const { accountId } = this.state.selection
+    return (
+      calendar &&
+      this.request(
+        (signal) => calendar.calendars(accountId, signal),
+        this.#autoRefresh,
+        () => {},
+      )
+    )
   }
 
   #reload = (): void => this.set({ reloadCount: this.state.reloadCount + 1 })

@@ -22,7 +22,10 @@ function start({ total, maxBatches }: { total: number; maxBatches?: number }) {
   const source: Partial<CalendarSource> = {
     accounts: [{ id: 'a', name: 'Personal', readOnly: false }],
     primaryAccountId: 'a',
-    calendars: async () => [],
+    calendars: async () => {
+      if (server.isFailing) throw new Error('The connection was lost.')
+      return []
+    },
     list,
   }
   const calendar = new Calendar(testWorkspace({ calendar: source as CalendarSource }))
@@ -73,13 +76,19 @@ test.each([
   expect([events.state.windows.length, count()]).toEqual([2, 30])
 })
 
-test('opening the calendar again shows what others have changed meanwhile', async () => {
-  const { calendar, server, count, waitUntilLoaded } = start({ total: 20 })
+test('opening the calendar again shows what others have changed, and no error without a connection', async () => {
+  const { calendar, events, server, count, waitUntilLoaded } = start({ total: 20 })
+  const { navigation } = calendar.workspace
   await waitUntilLoaded()
   server.total = 30
-  calendar.workspace.navigation.show('calendar')
-  await waitUntilLoaded()
-  expect(count()).toBe(30)
+  navigation.show('calendar')
+  await vi.waitFor(() => expect(count()).toBe(30))
+
+  navigation.show('mail')
+  server.isFailing = true
+  navigation.show('calendar')
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect([count(), events.state.error, calendar.state.calendarsError]).toEqual([30, '', ''])
 })
 
 test('a new session loads what failed before, from an account that it can access', async () => {
