@@ -175,10 +175,13 @@ test('R opens the message whose row has the focus, and then replies to it', asyn
 
 test('clicks with Ctrl select the open message and others, or take them out again', async () => {
   await rows.nth(1).click()
+  const download = page.getByRole('button', { name: 'Download original (.eml)' })
+  await expect(download).toBeVisible()
   await rows.nth(3).click({ modifiers: ['ControlOrMeta'] })
   await rows.nth(4).click({ modifiers: ['ControlOrMeta'] })
   await rows.nth(3).click({ modifiers: ['ControlOrMeta'] })
   await expect(page.getByText('2 selected', { exact: true })).toBeVisible()
+  await expect(download).toBeHidden()
   await expect(rows.nth(1).getByRole('checkbox')).toBeChecked()
   await expect(rows.nth(4).getByRole('checkbox')).toBeChecked()
 

@@ -34,7 +34,8 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
         <span className="toolbar-separator" />
         <ActionButton action={read} mark="unread" />
         <ActionButton action={star} className={starred ? 'reader-star starred' : 'reader-star'} pressed={starred} />
-        {selectedMessage && (
+        {/* Next to "2 selected:", it would seem to download those messages. */}
+        {selectedMessage && !bulk && (
           <DownloadOriginalButton key={`toolbar:${selectedMessage.id}`} id={selectedMessage.id} compact />
         )}
         <div ref={tools} className="hero-tools" />
