@@ -4,6 +4,7 @@ import { pluralize } from '../lib/pluralize.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
+import { useOutage } from '../workspace/use-outage.ts'
 import { LeftOutSeries } from './LeftOutSeries.tsx'
 import type { DayIndex } from './loading/day-index.ts'
 import type { LoadedEvents } from './loading/loaded-events.ts'
@@ -22,6 +23,7 @@ interface ScheduleFooterProps {
 /** Shows the number of events and tasks, and the time zone. */
 export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }: ScheduleFooterProps) {
   const calendar = useCalendar()
+  const outage = useOutage()
   const zone = useStore(calendar, (state) => state.selection.zone)
   const { loading, error } = useStore(events, (state) => state)
   const isSilent = useStore(events, () => events.isAutoRefreshed)
@@ -43,7 +45,7 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
           Load more events
         </button>
       )}
-      <span>{timeZoneName(zone).replaceAll('_', ' ')}</span>
+      <span>{outage || timeZoneName(zone).replaceAll('_', ' ')}</span>
     </footer>
   )
 }

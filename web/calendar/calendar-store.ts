@@ -155,7 +155,7 @@ export class Calendar extends Store<CalendarState> {
         if (!isAvailable) return
         const { environment } = workspace
         if (hasDialog) return environment.onReturn(this.#refreshIfConnected)
-        return pollWhileVisible(environment, MINUTE_MS, this.#autoRefresh)
+        return pollWhileVisible(environment, MINUTE_MS, this.#refreshIfConnected)
       },
     )
     let wasShown = true

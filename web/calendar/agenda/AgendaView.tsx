@@ -6,6 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
+import { useOutage } from '../../workspace/use-outage.ts'
 import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
 import { EventRow } from '../rows/EventRow.tsx'
@@ -36,6 +37,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const events = useLoadedEvents(() => initialAgendaWindows(initialDay), 'Agenda could not load.')
   const { windows, loading, error } = useStore(events, (state) => state)
   const isSilent = useStore(events, () => events.isAutoRefreshed)
+  const outage = useOutage()
 
   const today = useToday()
   const index = useDayIndex(windows)
@@ -130,7 +132,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
           </button>
         )}
         <span>
-          <bdi>{rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</bdi>
+          <bdi>{outage || rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</bdi>
         </span>
       </footer>
     </div>

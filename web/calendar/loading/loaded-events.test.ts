@@ -28,7 +28,15 @@ function start({ total, maxBatches }: { total: number; maxBatches?: number }) {
     },
     list,
   }
-  const calendar = new Calendar(testWorkspace({ calendar: source as CalendarSource }))
+  const listeners = new Set<() => void>()
+  const onReturn = (run: () => void) => {
+    listeners.add(run)
+    return () => void listeners.delete(run)
+  }
+  const returnToPage = () => {
+    for (const run of listeners) run()
+  }
+  const calendar = new Calendar(testWorkspace({ calendar: source as CalendarSource }, undefined, { onReturn }))
   calendar.start()
   const events = new LoadedEvents(calendar, [agendaWindow('2024-05-06')], 'Events could not load.', maxBatches)
   events.start()
@@ -41,7 +49,7 @@ function start({ total, maxBatches }: { total: number; maxBatches?: number }) {
     const again = { ...source, accounts, primaryAccountId: id } as CalendarSource
     account.connect({ ...account.state.source, calendar: again } as LiveSource)
   }
-  return { calendar, events, server, count, waitUntilLoaded, changeSession }
+  return { calendar, events, server, count, waitUntilLoaded, changeSession, returnToPage }
 }
 
 test('keeps the old events until a refresh has loaded as many, and if it fails', async () => {
@@ -77,15 +85,16 @@ test.each([
 })
 
 test('opening the calendar again shows what others have changed, and no error without a connection', async () => {
-  const { calendar, events, server, count, waitUntilLoaded } = start({ total: 20 })
+  const { calendar, events, server, count, waitUntilLoaded, returnToPage } = start({ total: 20 })
   const { navigation } = calendar.workspace
   await waitUntilLoaded()
   server.total = 30
   navigation.show('calendar')
   await vi.waitFor(() => expect(count()).toBe(30))
 
-  navigation.show('mail')
   server.isFailing = true
+  returnToPage()
+  navigation.show('mail')
   navigation.show('calendar')
   await new Promise((resolve) => setTimeout(resolve, 20))
   expect([count(), events.state.error, calendar.state.calendarsError]).toEqual([30, '', ''])
