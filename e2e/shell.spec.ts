@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test'
-import { signIn, test } from './page.ts'
+import { HUMAN_PRESS, signIn, test } from './page.ts'
 
 test.use({ viewport: { width: 1000, height: 800 } })
 
@@ -28,6 +28,23 @@ test('the navigation drawer keeps the focus, and returns it without closing the 
   await expect(drawer).toBeHidden()
   await expect(opener).toBeFocused()
   await expect(heading).toBeVisible()
+})
+
+test('a dialog from the navigation drawer returns the focus to the page each time', async ({ page, tavro }) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  const opener = page.getByRole('button', { name: 'Show contacts navigation' })
+  const dialog = page.getByRole('dialog', { name: 'Address books' })
+  // The code of the dialog is only loaded the first time.
+  for (let round = 0; round < 2; round++) {
+    await opener.press('Enter', HUMAN_PRESS)
+    await page.getByRole('button', { name: 'Manage address books' }).press('Enter', HUMAN_PRESS)
+    await expect(dialog).toBeVisible()
+    await page.keyboard.press('Escape')
+    await expect(dialog).toBeHidden()
+    await expect(opener).toBeFocused()
+  }
 })
 
 test('the navigation starts at the top in each section, so that the Inbox is visible', async ({ page, tavro }) => {

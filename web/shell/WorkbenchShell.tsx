@@ -167,14 +167,14 @@ function useDrawer(isNarrow: boolean, section: string, hasPendingNotification: b
   const [isOpen, setOpen] = useState(false)
   const closeButton = useRef<HTMLButtonElement>(null)
   const openButton = useRef<HTMLButtonElement>(null)
-  const wasOpen = useRef(false)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: closes when the section or the window width changes, or when a notification was clicked
   useEffect(() => setOpen(false), [isNarrow, section, hasPendingNotification])
   useLayoutEffect(() => {
-    if (isOpen) closeButton.current?.focus()
-    else if (wasOpen.current) openButton.current?.focus({ preventScroll: true })
-    wasOpen.current = isOpen
+    if (!isOpen) return
+    closeButton.current?.focus()
+    // Runs before a dialog that a button of the drawer opens, which returns the focus there when it closes.
+    return () => openButton.current?.focus({ preventScroll: true })
   }, [isOpen])
 
   const show = useCallback(() => setOpen(true), [])
