@@ -33,6 +33,8 @@ export interface CalendarSelection {
   date: string
   /** The current date when the selection was last updated. It shows when a new day has begun. */
   today: string
+  /** The device's time zone when the selection was last updated. It shows when the user has travelled. */
+  deviceZone: string
   view: CalendarView
   /** Empty to show all visible calendars. */
   calendarId: string
@@ -80,7 +82,6 @@ export class Calendar extends Store<CalendarState> {
   readonly scope: string
   readonly #filter = memoizeLast(itemFilter)
   readonly birthdays: ContactBirthdays
-  #deviceZone = localTimeZone()
   readonly #withVirtualCalendars = memoizeLast((source: CalendarSource) => {
     const withFeeds = withSubscribedFeeds(source, {
       clock: this.workspace.environment.clock,
@@ -240,10 +241,9 @@ export class Calendar extends Store<CalendarState> {
    * the user has selected.
    */
   #updateToday = (): void => {
-    const previousZone = this.#deviceZone
-    this.#deviceZone = localTimeZone()
-    if (this.#deviceZone !== previousZone && this.state.selection.zone === previousZone)
-      this.select({ zone: this.#deviceZone })
+    const { zone, deviceZone: previousZone } = this.state.selection
+    const deviceZone = localTimeZone()
+    if (deviceZone !== previousZone) this.select({ deviceZone, ...(zone === previousZone && { zone: deviceZone }) })
     const { today } = this
     const { selection } = this.state
     if (selection.today !== today) this.select({ today, ...(selection.date === selection.today && { date: today }) })
@@ -448,6 +448,7 @@ function initialSelection(saved: CalendarSelection | undefined, source: Calendar
     zone,
     date: today,
     today,
+    deviceZone: zone,
     view: 'today',
     calendarId: '',
     query: '',
