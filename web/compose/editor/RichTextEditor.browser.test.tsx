@@ -1122,16 +1122,25 @@ test('typing after cells were pasted into a table adds to the last one, instead 
 })
 
 test.each([
-  ['in two cells, as on a phone,', '4', />O<\/td><td[^>]*><p><br><\/p><\/td><td[^>]*>5<.*<p>Bye<\/p>$/],
-  ['from a cell to the text below', 'Bye', />O<\/td>.*<\/table><p>ye<\/p>$/],
-])('deleting text that was selected %s leaves the rest in its place', async (_, last, html) => {
-  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table><p>Bye</p>')
-  await text.getByText('Ola').click()
-  const [start, end] = ['Ola', last].map((line) => text.getByText(line).element().firstChild!)
+  ['in two cells, as on a phone,', 'Ola', '4', '|Ada|O|-|5|Bye|'],
+  ['from a cell to the text below', 'Ola', 'Bye', '|Ada|O|-|-|ye|'],
+  ['from the text above to a cell', 'Ada', '4', '|A|-|-|5|Bye|'],
+])('deleting text that was selected %s leaves the rest in its place', async (_, first, last, expected) => {
+  const table = '<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table>'
+  const html = `<p>Ada</p>${table}<img src="cid:a@tavro.invalid" alt=""><p>Bye</p>`
+  const { text, written } = await open(html, { images: [picture('a')] })
+  const lines = () =>
+    written()
+      ?.replaceAll('<p><br></p>', '-')
+      .replace(/(<[^>]+>)+/g, '|')
+  await text.getByText(first).click()
+  const [start, end] = [first, last].map((line) => text.getByText(line).element().firstChild!)
   getSelection()!.setBaseAndExtent(start!, 1, end!, 1)
   await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
   await userEvent.keyboard('{Backspace}')
-  expect(written()).toMatch(html)
+  expect(lines()).toBe(expected)
+  await userEvent.keyboard('{Control>}z{/Control}{Backspace}')
+  expect(lines()).toBe(expected)
 })
 
 test('a digit that the keyboard of a phone inserts replaces a whole message with a table', async () => {

@@ -22,6 +22,7 @@ import {
 } from './line-commands.ts'
 import { NumberedList } from './numbered-list.ts'
 import { tableExtensions } from './tables.ts'
+import { TextInCells } from './text-in-cells.ts'
 import { ReadableTextStyle } from './text-style.ts'
 
 /** If there is nothing to redo, Tiptap would handle the same keys as undo. */
@@ -110,5 +111,6 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LineKeys,
     ListTab,
     Redo,
+    TextInCells,
   ]
 }

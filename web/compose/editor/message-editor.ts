@@ -32,7 +32,6 @@ import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
 import { completeCells, pasteCells } from './tables.ts'
-import { selectTextInCells } from './text-in-cells.ts'
 import { pasteLinesAbove, withoutNextBlock } from './whole-lines.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
@@ -100,7 +99,6 @@ export class MessageEditor {
         transformPasted: completeCells,
         clipboardTextParser: pastedText,
         clipboardTextSerializer: ({ content }) => copiedText(content.content),
-        createSelectionBetween: selectTextInCells,
         handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
         handleKeyDown: selectNextImage,
         handleKeyPress: pressEnter,

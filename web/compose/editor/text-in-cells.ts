@@ -1,29 +1,31 @@
+import { Extension } from '@tiptap/core'
 import type { ResolvedPos } from '@tiptap/pm/model'
-import { SelectionRange, TextSelection } from '@tiptap/pm/state'
+import { type EditorState, Plugin, SelectionRange, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { cellAround, tableEditingKey } from '@tiptap/pm/tables'
-import type { EditorView } from '@tiptap/pm/view'
 
 /**
- * Text that is selected in several cells, as with the handles of a phone, or from a cell to the text below. Each line is
- * a range of its own. Otherwise, ProseMirror would join the lines when the text is deleted or replaced. The rest of the
- * row would move to other columns, and the text below into the table.
+ * Text that is selected in several cells, as with the handles of a phone, or from a cell to the text above or below. Each
+ * cell is a range of its own. Otherwise, ProseMirror would join the lines when the text is deleted or replaced. The rest
+ * of the row would move to other columns, and the text below into the table.
  */
-class TextInCells extends TextSelection {
+class CellTextSelection extends TextSelection {
   override readonly ranges: readonly SelectionRange[]
 
   constructor($anchor: ResolvedPos, $head: ResolvedPos) {
     super($anchor, $head)
     const { doc } = $anchor
-    const [$from, $to] = [$anchor.min($head), $anchor.max($head)]
-    const ranges: SelectionRange[] = []
-    doc.nodesBetween($from.pos, $to.pos, ({ isTextblock, content }, position) => {
-      const [start, end] = [position + 1, position + 1 + content.size]
-      if (!isTextblock) return
-      ranges.push(
-        new SelectionRange(start < $from.pos ? $from : doc.resolve(start), end > $to.pos ? $to : doc.resolve(end)),
-      )
+    const [from, to] = [$anchor.min($head).pos, $anchor.max($head).pos]
+    const parts: { cell: number | undefined; start: number; end: number }[] = []
+    doc.nodesBetween(from, to, ({ isTextblock, isLeaf, isInline, nodeSize }, position) => {
+      if (isInline || !(isTextblock || isLeaf)) return
+      const border = isTextblock ? 1 : 0
+      const end = Math.min(position + nodeSize - border, to)
+      const cell = cellOf(doc.resolve(position))
+      const part = parts.at(-1)
+      if (part && part.cell === cell) part.end = end
+      else parts.push({ cell, start: Math.max(position + border, from), end })
     })
-    this.ranges = ranges
+    this.ranges = parts.map(({ start, end }) => new SelectionRange(doc.resolve(start), doc.resolve(end)))
   }
 
   override get $to(): ResolvedPos {
@@ -31,10 +33,21 @@ class TextInCells extends TextSelection {
   }
 }
 
-/** Creates the selection for one that was made in the page. With a mouse, people select whole cells. */
-export function selectTextInCells(view: EditorView, $anchor: ResolvedPos, $head: ResolvedPos): TextSelection | null {
-  const isSelectingCells = typeof tableEditingKey.getState(view.state) === 'number'
-  if (isSelectingCells || !$anchor.parent.isTextblock || !$head.parent.isTextblock) return null
-  const cell = cellAround($anchor.min($head))
-  return cell && cell.pos !== cellAround($anchor.max($head))?.pos ? new TextInCells($anchor, $head) : null
+export const TextInCells = Extension.create({
+  name: 'textInCells',
+  addProseMirrorPlugins: () => [new Plugin({ appendTransaction: selectCells })],
+})
+
+/** Replaces each such selection, also after text was formatted or a change was undone. */
+function selectCells(_: readonly Transaction[], _before: EditorState, state: EditorState): Transaction | null {
+  const { selection, tr } = state
+  if (!(selection instanceof TextSelection) || selection instanceof CellTextSelection) return null
+  // With a mouse, people select whole cells.
+  const isSelectingCells = typeof tableEditingKey.getState(state) === 'number'
+  if (isSelectingCells || cellOf(selection.$from) === cellOf(selection.$to)) return null
+  return tr.setSelection(new CellTextSelection(selection.$anchor, selection.$head))
+}
+
+function cellOf($position: ResolvedPos): number | undefined {
+  return cellAround($position)?.pos
 }
