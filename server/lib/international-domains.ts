@@ -7,7 +7,15 @@ export function toAsciiDomain(address: string): string {
   return /^\p{ASCII}*$/u.test(domain) ? address : address.slice(0, domainStart) + domainToASCII(domain)
 }
 
-/** Returns an address as people write it, such as "anna@bücher.example" instead of "anna@xn--bcher-kva.example". */
-export function toUnicodeDomain(address: string): string {
-  return address.replace(/(?<=@)\S*xn--\S*$/, (domain) => domainToUnicode(domain) || domain)
+/**
+ * Returns a search text with both forms of the internationalized domains in it: first "anna@xn--bcher-kva.example", as in
+ * the headers of messages, then "anna@bücher.example", as people write it. Most texts have only one form.
+ */
+export function domainForms(text: string): string[] {
+  const forms = [domainToASCII, domainToUnicode].map((convert) =>
+    text.replace(/(?<=@)[\p{L}\p{M}\p{N}.-]+/gu, (domain) =>
+      /[^ -~]|xn--/i.test(domain) ? convert(domain) || domain : domain,
+    ),
+  )
+  return [...new Set(forms)]
 }

@@ -1,5 +1,3 @@
-import { toAsciiDomain } from './international-domains.ts'
-
 /** A quoted phrase. Phones type “ ” for " ", and some languages have „ “ or « ». */
 const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
 const TERM = new RegExp(`${PHRASE.source}|\\S+`, 'gu')
@@ -30,11 +28,6 @@ export function toTypedText(text: string): string {
   const typed = expanded.replaceAll('\u00ad', '').normalize()
   const undivided = typed.replace(PHRASE_OR_DIVIDED_WORD, '$1')
   return /\p{L}/u.test(undivided) ? undivided : typed
-}
-
-/** Returns a search with its addresses as messages contain them. */
-export function withAsciiDomains(text: string): string {
-  return text.replace(/\S*@[\p{L}\p{M}\p{N}.-]+/gu, toAsciiDomain)
 }
 
 export function toStraightQuotes(text: string): string {

@@ -1,5 +1,5 @@
 import { batches } from '../../jmap/ids.ts'
-import { toAsciiDomain } from '../../lib/international-domains.ts'
+import { domainForms } from '../../lib/international-domains.ts'
 import { toStraightQuotes } from '../../lib/search-words.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
@@ -52,7 +52,7 @@ function withOneSpelling(node: SearchNode): SearchNode {
   if (!first || !second || others.length > 0 || !('field' in first && 'field' in second)) return node
   if (first.field !== second.field) return node
   if (first.value === toStraightQuotes(second.value)) return second
-  return first.value === toAsciiDomain(second.value) ? first : node
+  return first.value === domainForms(second.value)[0] ? first : node
 }
 
 function asciiPieces({ field, value }: TextTerm): TextTerm[] {

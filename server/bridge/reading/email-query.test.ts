@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { domainForms } from '../../lib/international-domains.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { mailboxId, parseEmailId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
@@ -108,12 +109,11 @@ test.each([
   [{ text: '“at the pond”' }, 'straight'],
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
-  [{ text: 'anna@xn--bcher-kva.test' }, 'straight curly'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
-    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\nanna@bücher.test\r\n' },
-    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\nanna@xn--bcher-kva.test\r\n" },
+    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
+    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
     { subject: 'list', minutes: 2, more: from('Müller, Hans') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)
@@ -336,7 +336,7 @@ test.each([
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
-  ['text', 'anna@xn--bcher-kva.test', 'Plan'],
+  ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет'].map((subject): TestMessage => ({ subject }))
@@ -353,7 +353,11 @@ test.each([
     }
   }
   const words = value.startsWith('"') ? [value] : value.split(' ')
-  const filter = { operator: 'AND', conditions: words.map((word) => ({ [field]: word })) }
+  const conditions = words.map((word) => {
+    const forms = domainForms(word).map((form) => ({ [field]: form }))
+    return forms.length > 1 ? { operator: 'OR', conditions: forms } : forms[0]
+  })
+  const filter = { operator: 'AND', conditions }
   expect((await findSubjects({ filter })).join()).toBe(expected)
 })
 

@@ -1,6 +1,5 @@
 import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
-import { toUnicodeDomain } from '../../lib/international-domains.ts'
 import { searchWords, toStraightQuotes, toTypographicQuotes } from '../../lib/search-words.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'
@@ -77,7 +76,10 @@ export function parseMailFilter(filter: unknown, account: Account, listing: List
   }
 
   function operatorNode(condition: JsonObject): SearchNode {
-    const nodes = conditionsOf(condition).map((each) => ({ and: termsOf(each, true) }))
+    const nodes = conditionsOf(condition).map((each) => {
+      const terms = termsOf(each, true)
+      return terms.length === 1 ? terms[0]! : { and: terms }
+    })
     if (condition.operator === 'AND') return { and: nodes }
     if (condition.operator === 'OR') return { or: nodes }
     if (condition.operator === 'NOT') return { not: { or: nodes } }
@@ -122,12 +124,11 @@ function splitLongPhrase(word: string): string[] {
 
 /**
  * IMAP looks for exactly the given characters, so a word is searched for with straight and with typographic quotes. The
- * latter come last (`toAsciiSearch`). Courier finds internationalized domains only as people write them.
+ * latter come last (`toAsciiSearch`).
  */
 function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
   const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(/(?<=.)[,;]+$/, '')
-  const straight = toStraightQuotes(text)
-  const spellings = new Set([straight, toTypographicQuotes(text), toUnicodeDomain(straight)])
+  const spellings = new Set([toStraightQuotes(text), toTypographicQuotes(text)])
   const nodes = [...spellings].map((value) => ({ field, value }))
   return nodes.length > 1 ? { or: nodes } : nodes[0]!
 }

@@ -23,10 +23,13 @@ test.each([
   expect(filter).toEqual({ operator: 'AND', conditions: [{ subject: typed }, { text: typed }] })
 })
 
-test('finds the address of an internationalized domain', () => {
-  const { filter } = messageQuery({ query: 'anna@bücher.example Bücher', search: { from: 'anna@bücher.example' } })
-  const address = 'anna@xn--bcher-kva.example'
-  expect(filter).toEqual({ operator: 'AND', conditions: [{ from: address }, { text: address }, { text: 'Bücher' }] })
+test('finds an address with an internationalized domain in headers and texts', () => {
+  const forms = ['anna@xn--bcher-kva.example', 'anna@bücher.example']
+  const inAnyForm = (field: string) => ({ operator: 'OR', conditions: forms.map((form) => ({ [field]: form })) })
+  for (const address of forms) {
+    const { filter } = messageQuery({ query: `${address} Bücher`, search: { from: address } })
+    expect(filter).toEqual({ operator: 'AND', conditions: [inAnyForm('from'), inAnyForm('text'), { text: 'Bücher' }] })
+  }
 })
 
 test('finds a pasted text although the search field divides its last word', () => {

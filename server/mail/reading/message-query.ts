@@ -2,8 +2,8 @@ import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
-import { searchWords, toTypedText, withAsciiDomains } from '../../lib/search-words.ts'
-import { type SpellingsOf, searchConditions } from './search-conditions.ts'
+import { searchWords, toTypedText } from '../../lib/search-words.ts'
+import { type SpellingsOf, searchConditions, textCondition } from './search-conditions.ts'
 
 export interface MessageListOptions {
   mailboxId?: string | null
@@ -67,14 +67,14 @@ export function messageQuery(
 
   // The page shortens a pasted text to this length, which can divide its last word.
   const wholeWords = query.length < MAX_QUERY_LENGTH ? query : query.replace(/\s\S*$/, '')
-  const typedQuery = withAsciiDomains(toTypedText(wholeWords))
+  const typedQuery = toTypedText(wholeWords)
   const text = isStalwart ? toIndexedSubject(typedQuery) : typedQuery.trim()
   const conditions = advancedSearch(search, spellingsOf).map((condition) =>
     isStalwart && typeof condition.subject === 'string' ? { subject: toIndexedSubject(condition.subject) } : condition,
   )
   const folder = !text && conditions.length === 0 && mailboxId ? mailboxId : undefined
   // Mail servers only find the words of one condition within the same field.
-  conditions.push(...searchWords(text).map((word) => ({ text: word })))
+  conditions.push(...searchWords(text).map((word) => textCondition('text', word)))
   if (folder) conditions.push({ inMailbox: folder })
   if (excludeMailboxId) conditions.push({ operator: 'NOT', conditions: [{ inMailbox: excludeMailboxId }] })
   conditions.push(...(FILTERS[filter] ?? []))

@@ -1,7 +1,8 @@
 import { isNonEmptyLine, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
-import { toTypedText, withAsciiDomains } from '../../lib/search-words.ts'
+import { domainForms } from '../../lib/international-domains.ts'
+import { toTypedText } from '../../lib/search-words.ts'
 
 const MAX_TEXT_LENGTHS = { from: 500, to: 500, subject: 500, mailboxId: 1024 }
 const FLAGS = {
@@ -24,20 +25,23 @@ export type SpellingsOf = (keyword: string) => string[]
 export function searchConditions(raw: unknown, spellingsOf: SpellingsOf = (keyword) => [keyword]): JsonObject[] {
   const fields = searchFields(raw)
   const conditions: JsonObject[] = []
-  if (fields.keyword !== undefined) {
-    const keywordConditions = spellingsOf(fields.keyword).map((spelling) => ({ hasKeyword: spelling }))
-    conditions.push(
-      keywordConditions.length === 1 ? keywordConditions[0]! : { operator: 'OR', conditions: keywordConditions },
-    )
-  }
+  if (fields.keyword !== undefined) conditions.push(anyOf('hasKeyword', spellingsOf(fields.keyword)))
   for (const name of TEXT_FIELDS) {
-    const value = withAsciiDomains(toTypedText(fields[name] ?? '')).trim()
-    if (value) conditions.push({ [name === 'mailboxId' ? 'inMailbox' : name]: value })
+    const value = toTypedText(fields[name] ?? '').trim()
+    if (value) conditions.push(name === 'mailboxId' ? { inMailbox: value } : textCondition(name, value))
   }
   // JMAP doesn't allow fractions of a second that are zero (RFC 8620, section 1.4).
   for (const name of DATE_FIELDS) if (fields[name]) conditions.push({ [name]: fields[name].replace('.000Z', 'Z') })
   for (const name of FLAG_FIELDS) if (fields[name]) conditions.push(FLAGS[name])
   return conditions
+}
+
+/** Returns a condition that finds internationalized domains in both forms, as mail servers take them for different ones. */
+export const textCondition = (field: string, text: string) => anyOf(field, domainForms(text))
+
+function anyOf(field: string, values: string[]): JsonObject {
+  const conditions = values.map((value) => ({ [field]: value }))
+  return conditions.length === 1 ? conditions[0]! : { operator: 'OR', conditions }
 }
 
 function searchFields(raw: unknown): SearchCriteria {
