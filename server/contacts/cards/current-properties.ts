@@ -1,3 +1,4 @@
+import { NO_YEAR } from '../../../shared/contacts/contact-dates.ts'
 import { type JsonObject, objectOf, trueKeys } from '../../../shared/lib/json.ts'
 import { same } from '../../lib/revision.ts'
 import { contactStructure } from './card-details.ts'
@@ -37,11 +38,11 @@ export function currentProperties(before: JsonObject, after: JsonObject): unknow
   })
 }
 
-/** A wedding anniversary as iPhones store it, such as "2019-06-22". Empty for other dates. */
+/** A wedding anniversary as iPhones store it, such as "2019-06-22", or "1604-06-22" without a year. Empty for other dates. */
 function appleDate(entry: unknown): string {
   const { kind, date } = objectOf(entry)
-  const { year, month, day } = objectOf(date)
-  if (kind !== 'wedding' || !year || !month || !day) return ''
+  const { year = NO_YEAR, month, day } = objectOf(date)
+  if (kind !== 'wedding' || !month || !day) return ''
   return [year, month, day].map((part) => String(part).padStart(2, '0')).join('-')
 }
 

@@ -255,12 +255,16 @@ describe('an edit', () => {
 
   test('changes and removes wedding anniversaries also where iPhones read them', async () => {
     const copy = (date: string) => ['x-abdate', { group: date }, 'unknown', date]
-    const wedding = (day: number) => ({ kind: 'wedding', date: { '@type': 'PartialDate', year: 2019, month: 6, day } })
-    const vCard = { properties: ['2001-02-03', '2019-06-22', '2019-06-23'].map(copy) }
-    const view = await openCard(person('Una Wed', { anniversaries: { k1: wedding(22), k2: wedding(23) }, vCard }))
-    await save(view, { anniversaries: [{ ...view.anniversaries[0]!, month: '7' }] })
+    const wedding = (day: number, year = 2019) => ({
+      kind: 'wedding',
+      date: { '@type': 'PartialDate', year, month: 6, day },
+    })
+    const vCard = { properties: ['2001-02-03', '2019-06-22', '1604-06-22', '2019-06-23'].map(copy) }
+    const anniversaries = { k1: wedding(22), k2: wedding(22, 1604), k3: wedding(23) }
+    const view = await openCard(person('Una Wed', { anniversaries, vCard }))
+    await save(view, { anniversaries: view.anniversaries.slice(0, 2).map((entry) => ({ ...entry, month: '7' })) })
     const { properties } = content(view.id).vCard as { properties: unknown[][] }
-    expect(properties.map(([, , , date]) => date).sort()).toEqual(['2001-02-03', '2019-07-22'])
+    expect(properties.map(([, , , date]) => date).sort()).toEqual(['1604-07-22', '2001-02-03', '2019-07-22'])
   })
 
   test("shows Apple's labels in a readable form and stores them unchanged", async () => {
