@@ -144,7 +144,13 @@ function write(
 export function writeFailure(error: { value: unknown } | undefined, failures: WriteFailures, type?: string): Failure {
   if (!error) return (failures.notListed ?? failures.unconfirmed ?? failures.noResponse)()
   const setError = objectOf(error.value)
+  if (isConflict(setError)) return failures.changed()
   const failure = failures.rejected(setError)
   if (setError.type === 'overQuota' && STORAGE_TYPES.includes(type ?? '')) failure.message = ACCOUNT_FULL
   return failure
+}
+
+/** Whether somebody else changed the object at the same moment. Stalwart reports that as a missing permission. */
+function isConflict({ type, description }: JsonObject): boolean {
+  return type === 'forbidden' && String(description).startsWith('Another process modified')
 }

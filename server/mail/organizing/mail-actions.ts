@@ -98,8 +98,8 @@ export class MailActions {
 
   /**
    * Reads everything that the changes depend on in one request, and writes them in a second one. If the account has
-   * changed in between, mostly because of new mail, it tries again. Each action contains what the user saw, which shows
-   * whether these messages have changed.
+   * changed in between, mostly because of new mail, it tries again with the messages that weren't written. Each action
+   * contains what the user saw, which shows whether these messages have changed.
    */
   async #applyChanges(changes: MessageChange[], failures: WriteFailures): Promise<Map<string, Outcome>> {
     const outcomes = new Map<string, Outcome>()
@@ -127,17 +127,15 @@ export class MailActions {
       if (changedMessages.size === 0) return outcomes
 
       const results = await this.#write(state, patches, failures).catch(toFailure)
-      if (results instanceof MailChanged && attempts < MAX_ATTEMPTS) {
-        await waitBeforeRetry(attempts)
-        continue
-      }
       const idsWithoutTags = results instanceof Failure ? [] : await this.#findDroppedTags(messages, changedMessages)
       for (const [id, message] of changedMessages) {
         const outcome = results instanceof Failure ? results : results.get(id)
+        if (outcome instanceof MailChanged && attempts < MAX_ATTEMPTS) continue
         if (outcome instanceof Failure) outcomes.set(id, outcome)
         else outcomes.set(id, idsWithoutTags.includes(id) ? tagsFull() : message)
       }
-      return outcomes
+      if (outcomes.size === changes.length) return outcomes
+      await waitBeforeRetry(attempts)
     }
   }
 
@@ -214,7 +212,7 @@ export class MailActions {
 
 const MAIL_CHANGED = [409, 'MESSAGE_CHANGED', 'Mail changed during the update. Refresh and try again.'] as const
 
-/** Messages of the account changed between the read and the write, so nothing was written. */
+/** Messages of the account changed between the read and the write, so this message was not written. */
 class MailChanged extends Failure {
   constructor() {
     super(...MAIL_CHANGED)

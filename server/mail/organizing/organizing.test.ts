@@ -233,6 +233,29 @@ describe('flags and tags of a message', () => {
     ])
   })
 
+  test('are changed if somebody else writes one of the messages at the same moment', async () => {
+    const messages = [deliverMessage(), deliverMessage()]
+    const [, contested] = messages as [Message, Message]
+    let conflicts = 1
+    // As Stalwart responds.
+    const notUpdated = {
+      [contested.id]: { type: 'forbidden', description: 'Another process modified this message, please try again.' },
+    }
+    const fetcher: Fetcher = async (url, init) => {
+      const request = JSON.parse(String(init.body))
+      const write = request.methodCalls.find(([method]: string[]) => method === 'Email/set')
+      if (!write || conflicts-- === 0) return fetch(url, init)
+      delete write[1].update[contested.id]
+      const response = await (await fetch(url, { ...init, body: JSON.stringify(request) })).json()
+      response.methodResponses[0][1].notUpdated = notUpdated
+      return Response.json(response)
+    }
+    const actions = new MailActions(withChanges(connection, { fetcher }), accountId)
+    const { items } = await actions.flags(messages.map(({ id }) => star(id)))
+    expect(items).toMatchObject(messages.map(({ id }) => ({ id, keywords: { $flagged: true } })))
+    expect(messages.map(({ id }) => [...account().messages.get(id)!.keywords])).toEqual([['$flagged'], ['$flagged']])
+  })
+
   test('of many messages are changed in one write, with a result for each', async () => {
     const [inbox, home] = [folder('Inbox'), folder('Home')]
     const messages = Array.from({ length: 600 }, () => deliverMessage())
