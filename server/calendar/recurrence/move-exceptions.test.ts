@@ -79,18 +79,27 @@ test.each<[string, JsonObject, string, string, JsonObject, JsonObject]>([
   expect(moveExceptions(before, after)).toEqual(expected)
 })
 
-test.each([{ count: 4 }, {}])('the changed and deleted days of a course move with it to another week: %j', (end) => {
-  const recurrenceOverrides = {
-    '2031-03-04T09:00:00': { start: '2031-03-04T11:00:00', title: 'Lab' },
-    '2031-03-05T09:00:00': excluded,
-  }
-  const course = { start: '2031-03-03T09:00:00', recurrenceRule: { frequency: 'daily', count: 4 }, recurrenceOverrides }
-  const moved = { start: '2031-03-10T10:00:00', recurrenceRule: { frequency: 'daily', ...end } }
-  expect(moveExceptions(course, { ...course, ...moved })).toEqual({
-    '2031-03-11T10:00:00': { start: '2031-03-11T11:00:00', title: 'Lab' },
-    '2031-03-12T10:00:00': excluded,
-  })
-})
+test.each([{ count: 4 }, {}])(
+  'the changed, deleted and added days of a course move with it to another week: %j',
+  (end) => {
+    const recurrenceOverrides = {
+      '2031-03-04T09:00:00': { start: '2031-03-04T11:00:00', title: 'Lab' },
+      '2031-03-05T09:00:00': excluded,
+      '2031-03-08T15:00:00': { title: 'Excursion' },
+    }
+    const course = {
+      start: '2031-03-03T09:00:00',
+      recurrenceRule: { frequency: 'daily', count: 4 },
+      recurrenceOverrides,
+    }
+    const moved = { start: '2031-03-10T10:00:00', recurrenceRule: { frequency: 'daily', ...end } }
+    expect(moveExceptions(course, { ...course, ...moved })).toEqual({
+      '2031-03-11T10:00:00': { start: '2031-03-11T11:00:00', title: 'Lab' },
+      '2031-03-12T10:00:00': excluded,
+      '2031-03-15T15:00:00': { title: 'Excursion' },
+    })
+  },
+)
 
 test('a task that is planned again in another week is open', () => {
   const recurrenceOverrides = { '2031-03-03T09:00:00': { progress: 'completed' } }

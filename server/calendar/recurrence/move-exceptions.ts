@@ -12,7 +12,7 @@ const PERIODS = { daily: 'days', weekly: 'weeks', monthly: 'months', yearly: 'ye
 
 /**
  * Returns the exceptions of a series that now starts at another time. They move with their occurrences, but one that
- * was moved separately or added keeps its own time.
+ * was moved separately or added keeps its own time, unless the entire series moves to another period.
  */
 export function moveExceptions(before: JsonObject, after: JsonObject, overrides = overridesOf(before)): JsonObject {
   const [from, to] = [before, after].map(({ start, due }) => start ?? due)
@@ -20,7 +20,7 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
   if (from === to) return withoutEndedOccurrences(before, after, overrides)
   const dates = Object.keys(overrides).filter(isLocalTime).sort()
   // Completed occurrences of a task stay behind. Otherwise, a task that is planned again would be completed already.
-  const newPeriod = before['@type'] === 'Task' ? undefined : startsInNewPeriod(before, after, dates.at(-1))
+  const newPeriod = before['@type'] === 'Task' ? undefined : startsInNewPeriod(before, after, dates)
   if (newPeriod) return moveToNewPeriod(overrides, newPeriod, before)
   const newStartOf = findNewStarts(before, after, dates)
   const moved = Object.entries(overrides).flatMap(([date, patch]) => {
@@ -32,12 +32,12 @@ export function moveExceptions(before: JsonObject, after: JsonObject, overrides 
 
 /**
  * If a series has ended before its new start, such as a course that moves to the next week, returns the new start of
- * each occurrence until `last`. The same applies in the other direction.
+ * each of these dates, including added ones. The same applies in the other direction.
  */
 function startsInNewPeriod(
   before: JsonObject,
   after: JsonObject,
-  last: string | undefined,
+  dates: string[],
 ): Map<string, string | undefined> | undefined {
   const [from, to] = [String(before.start), String(after.start)]
   const [rule, newRule] = [before.recurrenceRule, after.recurrenceRule]
@@ -45,9 +45,14 @@ function startsInNewPeriod(
   const [remaining] =
     from < to ? ruleStarts(rule, from, { from: to, limit: 1 }) : ruleStarts(newRule, to, { from, limit: 1 })
   if (remaining !== undefined) return undefined
-  const starts = ruleStarts(rule, from, { to: last, limit: Number.POSITIVE_INFINITY })
+  const starts = ruleStarts(rule, from, { to: dates.at(-1), limit: Number.POSITIVE_INFINITY })
   const newStarts = ruleStarts(newRule, to, { limit: starts.length })
-  return new Map(starts.map((start, index) => [start, newStarts[index]]))
+  const distance = localTime(from).toPlainDate().until(localTime(to).toPlainDate())
+  const newStartOf = new Map<string, string | undefined>(
+    dates.map((date) => [date, formatLocalTime(localTime(date).add(distance))]),
+  )
+  for (const [index, start] of starts.entries()) newStartOf.set(start, newStarts[index])
+  return newStartOf
 }
 
 /** Moves each exception to the new day of its occurrence. There it keeps its own time of day. */
