@@ -162,6 +162,11 @@ export class ImapConnection {
     }
   }
 
+  /** Opens a new connection after the next task, as soon as nobody has needed this one for a moment. */
+  replaceSoon(): void {
+    this.#replaceAfter = 0
+  }
+
   close(): void {
     this.#closed = true
     void this.#logOut()

@@ -485,6 +485,19 @@ test('connects to Dovecot again after a while, as it lists folders of new collea
   await vi.waitFor(() => expect(signIns()).toHaveLength(2), { timeout: 8000 })
 })
 
+test('notices that the password has changed when it signs in again', async () => {
+  let response = 'OK Welcome'
+  const { mailbox } = await mailboxAt({ LOGIN: () => [response] })
+  response = 'NO [AUTHENTICATIONFAILED] Wrong password'
+  await mailbox.verify()
+  mailbox.signInAgain()
+  await mailbox.verify()
+  await vi.waitFor(() => expect(mailbox.verify()).rejects.toMatchObject({ kind: 'auth' }), {
+    timeout: 8000,
+    interval: 4000,
+  })
+})
+
 test('hides a shared folder that the user may see but not read, until its owner allows that', async () => {
   let rights = 'l'
   const path = 'Other Users/costa/Exams'

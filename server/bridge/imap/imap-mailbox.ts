@@ -83,6 +83,10 @@ export class ImapMailbox implements MailboxConnection {
     return this.#run(async () => {})
   }
 
+  signInAgain() {
+    this.#connections.main.replaceSoon()
+  }
+
   list() {
     return this.#run((session) => session.list(), this.#connections.main.isInLargeFolder ? READ_ONLY : BATCHED)
   }

@@ -21,6 +21,8 @@ export interface MailboxConnection {
   inBackground: () => MailboxConnection
   /** Connects and signs in. */
   verify: () => Promise<void>
+  /** Signs in again as soon as nobody has needed the mailbox for a moment, to check whether the password has changed. */
+  signInAgain: () => void
   /** Returns all folders with their current STATUS. */
   list: () => Promise<FolderList>
   select: (path: string) => Promise<FolderSelection>

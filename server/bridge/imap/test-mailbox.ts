@@ -89,6 +89,10 @@ export class TestMailbox implements MailboxConnection {
     return this.#do('verify', () => {})
   }
 
+  signInAgain() {
+    this.calls.push('signInAgain')
+  }
+
   list() {
     return this.#do(
       'list',

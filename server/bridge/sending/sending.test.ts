@@ -118,6 +118,12 @@ test('a failure before the content was transmitted is a refusal, and later the o
   expect(messages).toEqual([])
 })
 
+test('checks the password of the mailbox if the outgoing server rejects it', async () => {
+  const { mailbox, send } = sender(() => Promise.reject(new BridgeError('auth')))
+  expect((await send()).notCreated!.one).toMatchObject({ type: 'forbiddenToSend' })
+  expect(mailbox.calls).toContain('signInAgain')
+})
+
 test.each(['select', 'fetch', 'store', 'move', 'list'])(
   'files a sent message although the connection breaks at "%s"',
   async (method) => {

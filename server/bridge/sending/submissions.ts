@@ -183,7 +183,11 @@ async function sendEmail(value: unknown, call: Call): Promise<{ submission: Subm
   const { place, source } = await messageToSend(request.emailId, call)
   const message = { from, recipients, source: withoutHeader(source, 'Bcc') }
   const outcome = await account.submit(message).catch((error: unknown) => {
-    if (error instanceof BridgeError && error.kind === 'unknown') throw error
+    const kind = error instanceof BridgeError ? error.kind : undefined
+    if (kind === 'unknown') throw error
+    // IMAP servers keep connections open after the password was changed. Without a new one, the user would never be
+    // asked for it.
+    if (kind === 'auth') account.mailbox.signInAgain()
     throw new SetError('forbiddenToSend', NOT_REACHED)
   })
   if (outcome.outcome === 'rejected') throw refusal(outcome)

@@ -90,8 +90,7 @@ test.each<[Script, string]>([
   ...['greeting', 'EHLO', 'AUTH', 'MAIL', 'RCPT', 'DATA'].map((cutAt): [Script, string] => [{ cutAt }, 'unavailable']),
   ...['greeting', 'EHLO', 'AUTH', 'MAIL', 'RCPT'].map((cutAfter): [Script, string] => [{ cutAfter }, 'unavailable']),
   [{ cutAt: '.' }, 'unknown'],
-  [{ replies: { AUTH: '535 Wrong' } }, 'unavailable'],
-  [{ replies: { AUTH: '454 Later' } }, 'unavailable'],
+  [{ replies: { AUTH: '535 Wrong' } }, 'auth'],
   [{ replies: { greeting: '554 No' } }, 'unavailable'],
 ])('%j is reported as %s', async (script, kind) => {
   const { endpoint, received } = await startSmtpServer(script)

@@ -132,6 +132,7 @@ async function submit(
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
     if (!isRefusal) {
       if (!content.hasStarted) logConnectionError(endpoint, error)
+      if (failure.code === 'EAUTH') throw new BridgeError('auth')
       throw new BridgeError(content.isComplete ? 'unknown' : 'unavailable')
     }
     return { outcome: 'rejected', rejected: refusedRecipients(failure), reply: reply(failure.response) }
