@@ -25,6 +25,7 @@ test.each([
   ["O'Brien", contact('Ann O’Brien')],
   ['555-123-4567', contact('Ann', '(555) 123-4567')],
   ['+49.30/12', contact('Ann', '+49 (30) 12')],
+  ['Ross, Amy.', contact('Amy Ross')],
   ['山田太郎', contact('山田 太郎', '', ['山田', '太郎'])],
 ])('finds %s as people type it', (query, item) => {
   expect(contactSearch(query)(item)).toBe(true)
