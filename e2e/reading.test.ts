@@ -11,6 +11,7 @@ import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const PIXEL = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MULTIPART_MESSAGE = [
+  'Delivered-To: ben@tavro.test',
   'From: Ada <ada@shop.example>',
   'Subject: Plans/spring',
   'Message-ID: <rich@shop.example>',
@@ -257,6 +258,7 @@ describe('messages', () => {
       subject: 'Plans/spring',
       authentication: { verdict: 'verified', fromDomain: 'shop.example' },
       unsubscribe: { oneClick: true, host: 'shop.example' },
+      wasDelivered: true,
       calendarParts: [{ partId: part('Invitation.ics'), name: 'Calendar invitation' }],
     })
     expect(Object.keys(message).filter((name) => /^header:(?!X-Tavro)|bodyStructure/.test(name))).toEqual([])

@@ -131,6 +131,8 @@ export interface MessageRecord extends MessageSummary {
   calendarParts: { partId: string; name: string }[]
   unsubscribe?: UnsubscribeOptions
   authentication?: AuthenticationSummary
+  /** Whether a mail server has marked it as received. Not all of them do. */
+  wasDelivered?: true
 }
 
 /** A file inside an Outlook attachment. */

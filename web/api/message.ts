@@ -43,6 +43,7 @@ export interface MailMessage {
   calendarParts?: { partId: string; name: string }[]
   unsubscribe?: UnsubscribeOptions
   authentication?: AuthenticationSummary
+  wasDelivered?: true
   /** The plain text, with one entry per body part. */
   body: string[]
   html?: string

@@ -26,6 +26,7 @@ export function normalizeFullMessage(email: Email, mailboxes: readonly MailFolde
     ...(email.calendarParts && { calendarParts: email.calendarParts }),
     ...(email.unsubscribe && { unsubscribe: email.unsubscribe }),
     ...(email.authentication && { authentication: email.authentication }),
+    ...(email.wasDelivered && { wasDelivered: true }),
     ...body,
   }
 }

@@ -71,6 +71,16 @@ test.each([
   expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe(expected)
 })
 
+test('a reply to a list message from somebody with the same name is addressed to that person', () => {
+  const namesake = {
+    ...message,
+    ...addressed({ from: ['bo@far.test'], to: ['all@far.test'] }),
+    wasDelivered: true as const,
+  }
+  const options = { identities: senders.map((sender) => ({ ...sender, name: message.from })) } as WritingOptions
+  expect(buildReplyDraft({ mode: 'reply', message: namesake }, options).draft.to).toBe('bo@far.test')
+})
+
 test('a copy of a draft from another program has all of its text, recipients and files', () => {
   const files = { forwardAttachments: [{ name: 'plan.pdf' }] as never, inReplyTo: ['ask@far.test'] }
   const people = addressed({

@@ -9,14 +9,13 @@ interface OwnMail {
 
 /**
  * Whether the user has sent a message, also if it is from an earlier address that is no longer one of the senders. Mail
- * exported from Gmail has sent messages in the same folders as received ones. There, the user's name identifies them,
- * unless the message was sent to the user, such as a note from work.
+ * exported from Gmail has sent messages in the same folders as received ones. There, the user's name identifies them. A
+ * received message with that name is from somebody else, or the user's own note from work.
  */
-export function isSentMessage(
-  { mailboxIds, from, addresses }: Pick<MailMessage, 'mailboxIds' | 'from' | 'addresses'>,
-  { sentMailbox, identities }: OwnMail,
-): boolean {
+export function isSentMessage(message: MailMessage, { sentMailbox, identities }: OwnMail): boolean {
+  const { mailboxIds, from, addresses, wasDelivered } = message
   if (sentMailbox && mailboxIds[sentMailbox.id]) return true
+  if (wasDelivered) return false
   const hasOwnName = identities.some(({ name, isGroup }) => !isGroup && name === from)
   const isOwn = (address: string) =>
     identities.some(({ email }) => identityAllows({ email: email.toLowerCase() }, address.toLowerCase()))

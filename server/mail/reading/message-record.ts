@@ -8,15 +8,19 @@ import { UNSUBSCRIBE_HEADERS, unsubscribeOptions } from './unsubscribe.ts'
 
 const [UNSUBSCRIBE_URLS, UNSUBSCRIBE_POST] = UNSUBSCRIBE_HEADERS
 export const CONTENT_TYPE = 'header:Content-Type'
+/** Many mail servers, such as Stalwart and Gmail, add it to messages that they deliver, but not to sent ones. */
+const DELIVERED_TO = 'header:Delivered-To'
 const MAX_NAME_LENGTH = 1000
 
 /** A message as the mail server returns it for the reader. */
-export interface StoredMessage extends Omit<MessageRecord, 'calendarParts' | 'unsubscribe' | 'authentication'> {
+export interface StoredMessage
+  extends Omit<MessageRecord, 'calendarParts' | 'unsubscribe' | 'authentication' | 'wasDelivered'> {
   bodyStructure?: unknown
   [UNSUBSCRIBE_URLS]?: unknown
   [UNSUBSCRIBE_POST]?: unknown
   [AUTH_HEADER]?: unknown
   [CONTENT_TYPE]?: string | null
+  [DELIVERED_TO]?: string | null
 }
 
 /** The properties for a row in a list. */
@@ -81,6 +85,7 @@ export const MESSAGE_PROPERTIES = [
   ...UNSUBSCRIBE_HEADERS,
   AUTH_HEADER,
   CONTENT_TYPE,
+  DELIVERED_TO,
 ]
 
 /** Converts a message for the page. Headers that only the server reads are replaced with their meaning. */
@@ -91,6 +96,7 @@ export function messageRecord(message: StoredMessage, { authenticationServer }: 
     [UNSUBSCRIBE_POST]: post,
     [AUTH_HEADER]: results,
     [CONTENT_TYPE]: type,
+    [DELIVERED_TO]: deliveredTo,
     ...record
   } = message
   const calendar = calendarParts(message)
@@ -106,6 +112,7 @@ export function messageRecord(message: StoredMessage, { authenticationServer }: 
     })),
     ...(unsubscribe && { unsubscribe }),
     ...(authentication && { authentication }),
+    ...(deliveredTo && { wasDelivered: true }),
   }
 }
 
