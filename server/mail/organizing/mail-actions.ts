@@ -101,42 +101,44 @@ export class MailActions {
    * changed in between, mostly because of new mail, it tries again with the messages that weren't written. Each action
    * contains what the user saw, which shows whether these messages have changed.
    */
-  async #applyChanges(changes: MessageChange[], failures: WriteFailures): Promise<Map<string, Outcome>> {
+  async #applyChanges(changes: MessageChange[], failures: WriteFailures, attempts = 1): Promise<Map<string, Outcome>> {
     const outcomes = new Map<string, Outcome>()
-    for (let attempts = 1; ; attempts++) {
-      const pending = changes.filter(({ id }) => !outcomes.has(id))
-      const { messages, folders, state } = await this.#read(pending)
-      const changedMessages = new Map<string, MessageMetadata>()
-      const patches: Record<string, JsonObject> = {}
-      const movedToTrash = new Set<string>()
-      for (const { id, plan } of pending) {
-        const result = tryPlan(() => plan(messages.get(id) ?? throwMessageGone(), folders))
-        if (result instanceof Failure) outcomes.set(id, result)
-        else if (!result.patch) outcomes.set(id, { ...result.message, unchanged: true })
-        else {
-          changedMessages.set(id, result.message)
-          patches[id] = result.patch
-          if (result.mayBeScheduled) movedToTrash.add(id)
-        }
+    const { messages, folders, state } = await this.#read(changes)
+    const changedMessages = new Map<string, MessageMetadata>()
+    const patches: Record<string, JsonObject> = {}
+    const movedToTrash = new Set<string>()
+    for (const { id, plan } of changes) {
+      const result = tryPlan(() => plan(messages.get(id) ?? throwMessageGone(), folders))
+      if (result instanceof Failure) outcomes.set(id, result)
+      else if (!result.patch) outcomes.set(id, { ...result.message, unchanged: true })
+      else {
+        changedMessages.set(id, result.message)
+        patches[id] = result.patch
+        if (result.mayBeScheduled) movedToTrash.add(id)
       }
-      for (const id of await this.#findScheduled(movedToTrash)) {
-        outcomes.set(id, messageScheduled())
-        changedMessages.delete(id)
-        delete patches[id]
-      }
-      if (changedMessages.size === 0) return outcomes
-
-      const results = await this.#write(state, patches, failures).catch(toFailure)
-      const idsWithoutTags = results instanceof Failure ? [] : await this.#findDroppedTags(messages, changedMessages)
-      for (const [id, message] of changedMessages) {
-        const outcome = results instanceof Failure ? results : results.get(id)
-        if (outcome instanceof MailChanged && attempts < MAX_ATTEMPTS) continue
-        if (outcome instanceof Failure) outcomes.set(id, outcome)
-        else outcomes.set(id, idsWithoutTags.includes(id) ? tagsFull() : message)
-      }
-      if (outcomes.size === changes.length) return outcomes
-      await waitBeforeRetry(attempts)
     }
+    for (const id of await this.#findScheduled(movedToTrash)) {
+      outcomes.set(id, messageScheduled())
+      changedMessages.delete(id)
+      delete patches[id]
+    }
+    if (changedMessages.size === 0) return outcomes
+
+    const results = await this.#write(state, patches, failures).catch(toFailure)
+    const idsWithoutTags = results instanceof Failure ? [] : await this.#findDroppedTags(messages, changedMessages)
+    for (const [id, message] of changedMessages) {
+      const outcome = results instanceof Failure ? results : results.get(id)
+      if (outcome instanceof MailChanged && attempts < MAX_ATTEMPTS) continue
+      if (outcome instanceof Failure) outcomes.set(id, outcome)
+      else outcomes.set(id, idsWithoutTags.includes(id) ? tagsFull() : message)
+    }
+    const remaining = changes.filter(({ id }) => !outcomes.has(id))
+    if (remaining.length === 0) return outcomes
+    await waitBeforeRetry(attempts)
+    // If this fails, the results of the messages that were written still have to be returned.
+    const retried = await this.#applyChanges(remaining, failures, attempts + 1).catch(toFailure)
+    for (const { id } of remaining) outcomes.set(id, retried instanceof Failure ? retried : retried.get(id)!)
+    return outcomes
   }
 
   /** Returns the messages that are scheduled for sending, which would be sent from any folder. */

@@ -237,6 +237,7 @@ describe('flags and tags of a message', () => {
     const messages = [deliverMessage(), deliverMessage()]
     const [, contested] = messages as [Message, Message]
     let conflicts = 1
+    let isBusyAfterwards = false
     // As Stalwart responds.
     const notUpdated = {
       [contested.id]: { type: 'forbidden', description: 'Another process modified this message, please try again.' },
@@ -248,12 +249,18 @@ describe('flags and tags of a message', () => {
       delete write[1].update[contested.id]
       const response = await (await fetch(url, { ...init, body: JSON.stringify(request) })).json()
       response.methodResponses[0][1].notUpdated = notUpdated
+      if (isBusyAfterwards) mail.faults.add({ at: 'Email/get', effect: 'status', status: 429 })
       return Response.json(response)
     }
     const actions = new MailActions(withChanges(connection, { fetcher }), accountId)
     const { items } = await actions.flags(messages.map(({ id }) => star(id)))
     expect(items).toMatchObject(messages.map(({ id }) => ({ id, keywords: { $flagged: true } })))
     expect(messages.map(({ id }) => [...account().messages.get(id)!.keywords])).toEqual([['$flagged'], ['$flagged']])
+
+    conflicts = 1
+    isBusyAfterwards = true
+    const { items: unstarred } = await actions.flags(messages.map(({ id }) => star(id, false)))
+    expect(unstarred.map((item) => 'code' in item)).toEqual([false, true])
   })
 
   test('of many messages are changed in one write, with a result for each', async () => {
