@@ -1,20 +1,13 @@
-import { toSearchForm } from '../lib/search-form.ts'
+import { toSearchForm, toSearchWords } from '../lib/search-form.ts'
 import { isFamilyNameFirst } from './contact-structures.ts'
 import type { ContactSummary } from './contacts.ts'
 
 /** The searchable text of each contact, which is computed only once. */
 const searchTexts = new WeakMap<ContactSummary, string>()
 
-/** Returns the words of a search without the punctuation after them, such as in "Ross, Amy" or a dictated "Amy Ross.". */
-export function searchWords(query: string): string[] {
-  return toSearchForm(query)
-    .split(/[.,]*(?:\s+|$)/)
-    .filter(Boolean)
-}
-
 /** Returns a function that checks whether a contact contains all words of a search. */
 export function contactSearch(query: string): (item: ContactSummary) => boolean {
-  const words = searchWords(query)
+  const words = toSearchWords(query)
   return (item) => words.every((word) => containsWord(searchText(item), word))
 }
 
@@ -31,7 +24,7 @@ function containsWord(text: string, word: string): boolean {
  * query.
  */
 export function sortByRelevance(items: ContactSummary[], query: string): ContactSummary[] {
-  const normalizedQuery = searchWords(query).join(' ')
+  const normalizedQuery = toSearchWords(query).join(' ')
   const groups: ContactSummary[][] = Array.from({ length: 8 }, () => [])
   for (const item of items) {
     const hasAddress = item.emails.length > 0 || item.kind === 'group'

@@ -22,3 +22,13 @@ export function toSearchForm(text: string): string {
   const simpleText = text.normalize('NFKD').replace(OPTIONAL_MARKS, '').toLocaleLowerCase('en')
   return simpleText.replace(SPECIAL_LETTERS, (letter) => TYPED_FORMS[letter]!)
 }
+
+/**
+ * Returns the words of a search in that form, without the punctuation after them, as in "Ross, Amy" or a dictated
+ * "Amy Ross.".
+ */
+export function toSearchWords(search: string): string[] {
+  return toSearchForm(search)
+    .split(/[.,]*(?:\s+|$)/)
+    .filter(Boolean)
+}

@@ -1,3 +1,4 @@
+import { toSearchForm, toSearchWords } from '../../shared/lib/search-form.ts'
 import type { IconName } from '../ui/Icon.tsx'
 
 export type SectionKey =
@@ -87,6 +88,9 @@ export const SETTINGS_SECTIONS: SettingsSection[] = [
 ]
 
 export function matchingSections(sections: SettingsSection[], search: string): SettingsSection[] {
-  const query = search.trim().toLowerCase()
-  return sections.filter(({ label, words }) => `${label} ${words}`.toLowerCase().includes(query))
+  const searchWords = toSearchWords(search)
+  return sections.filter(({ label, words }) => {
+    const text = toSearchForm(`${label} ${words}`)
+    return searchWords.every((word) => text.includes(word))
+  })
 }

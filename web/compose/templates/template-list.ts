@@ -1,4 +1,4 @@
-import { toSearchForm } from '../../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchWords } from '../../../shared/lib/search-form.ts'
 import type { MailTemplate } from '../../../shared/mail/templates.ts'
 
 export type TemplateView = 'all' | 'favorites' | 'recent'
@@ -10,7 +10,7 @@ export function filterTemplates(
   category: string,
   view: TemplateView,
 ): MailTemplate[] {
-  const words = toSearchForm(search.trim()).split(/\s+/)
+  const words = toSearchWords(search)
   const matches = templates.filter((template) => {
     const text = toSearchForm([template.title, template.category, template.subject, template.body].join(' '))
     return (

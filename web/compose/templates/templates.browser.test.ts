@@ -87,5 +87,5 @@ test('sorts templates by favorite, and recent ones by last use', () => {
     filterTemplates(all, ...filter).map(({ title }) => title)
   expect(titles('  ', '', 'all')).toEqual(['Zoo', 'A', 'Thanks'])
   expect(titles('', '', 'recent')).toEqual(['A', 'Zoo'])
-  expect(titles('thank ZOO', '', 'all')).toEqual(['Zoo'])
+  expect(titles('thank, ZOO.', '', 'all')).toEqual(['Zoo'])
 })

@@ -1,6 +1,6 @@
-import { matchRank, searchWords } from '../../../shared/contacts/contact-search.ts'
+import { matchRank } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
-import { toSearchForm } from '../../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchWords } from '../../../shared/lib/search-form.ts'
 import { ADDRESS_SEPARATOR, isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
@@ -29,7 +29,7 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 
 /** Sorts the best match to the top, because the Enter and Tab keys select it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
-  const normalizedQuery = searchWords(query).join(' ')
+  const normalizedQuery = toSearchWords(query).join(' ')
   const rankOf = (text: string) => matchRank(normalizedQuery, toSearchForm(text))
   const rank = (suggestion: RecipientSuggestion) =>
     suggestion.kind === 'email' ? Math.min(rankOf(suggestion.name), rankOf(suggestion.email)) : rankOf(suggestion.name)
