@@ -91,6 +91,7 @@ test.each<[Script, string]>([
   ...['greeting', 'EHLO', 'AUTH', 'MAIL', 'RCPT'].map((cutAfter): [Script, string] => [{ cutAfter }, 'unavailable']),
   [{ cutAt: '.' }, 'unknown'],
   [{ replies: { AUTH: '535 Wrong' } }, 'auth'],
+  [{ replies: { AUTH: '454 Later' } }, 'unavailable'],
   [{ replies: { greeting: '554 No' } }, 'unavailable'],
 ])('%j is reported as %s', async (script, kind) => {
   const { endpoint, received } = await startSmtpServer(script)

@@ -99,13 +99,15 @@ interface SmtpFailure {
   code?: string
   response?: string
   responseCode?: number
+  /** Whether the response means that trying again is pointless. */
+  permanent?: boolean
   rejected?: string[]
   rejectedErrors?: { recipient?: string; response?: string }[]
 }
 
 /**
- * Submits a message. If that fails for any other reason than a rejection, "unavailable" means that the message has
- * certainly not been sent, and "unknown" that it may have been, as it was transmitted completely.
+ * Submits a message. If that fails for any other reason than a rejection, "unavailable" and "auth" mean that the message
+ * has certainly not been sent, and "unknown" that it may have been, as it was transmitted completely.
  */
 async function submit(
   endpoint: MailEndpoint,
@@ -132,7 +134,7 @@ async function submit(
       failure.code === 'EENVELOPE' || (failure.code === 'EMESSAGE' && failure.responseCode !== undefined)
     if (!isRefusal) {
       if (!content.hasStarted) logConnectionError(endpoint, error)
-      if (failure.code === 'EAUTH') throw new BridgeError('auth')
+      if (failure.code === 'EAUTH' && failure.permanent) throw new BridgeError('auth')
       throw new BridgeError(content.isComplete ? 'unknown' : 'unavailable')
     }
     return { outcome: 'rejected', rejected: refusedRecipients(failure), reply: reply(failure.response) }
