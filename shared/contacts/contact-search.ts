@@ -1,4 +1,4 @@
-import { toSearchForm, toSearchWords } from '../lib/search-form.ts'
+import { toSearchWords } from '../lib/search-form.ts'
 import { isFamilyNameFirst } from './contact-structures.ts'
 import type { ContactSummary } from './contacts.ts'
 
@@ -59,7 +59,7 @@ function searchText(item: ContactSummary): string {
     ...organizations,
     ...categories,
   ]
-  const text = toSearchForm(fields.join(' '))
+  const text = toSearchWords(fields.join(' ')).join(' ')
   searchTexts.set(item, text)
   return text
 }

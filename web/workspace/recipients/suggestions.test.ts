@@ -68,6 +68,11 @@ test('lists names and addresses that start with the query first', () => {
   ])
 })
 
+test('lists a name with punctuation first if it was typed like that', () => {
+  const contacts = [contact('1', 'Mary Stone', ['mary@x.test']), contact('2', 'St. Mary', ['school@x.test'])]
+  expect(sortByMatch(recipientSuggestions(contacts, '', true), 'St. Mary')[0]?.name).toBe('St. Mary')
+})
+
 test('adds only group members that are not recipients yet', () => {
   const member = (email: string) => ({ name: email, email })
   const recipients = ['ann@x.test', 'jo@x.test', 'JO@x.test', 'broken'].map(member)

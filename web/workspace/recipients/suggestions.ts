@@ -1,6 +1,6 @@
 import { matchRank } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
-import { toSearchForm, toSearchWords } from '../../../shared/lib/search-form.ts'
+import { toSearchWords } from '../../../shared/lib/search-form.ts'
 import { ADDRESS_SEPARATOR, isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
@@ -29,8 +29,9 @@ export function trailingRecipientQuery(text: string, caret: number): RecipientQu
 
 /** Sorts the best match to the top, because the Enter and Tab keys select it. */
 export function sortByMatch(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
-  const normalizedQuery = toSearchWords(query).join(' ')
-  const rankOf = (text: string) => matchRank(normalizedQuery, toSearchForm(text))
+  const normalize = (text: string) => toSearchWords(text).join(' ')
+  const normalizedQuery = normalize(query)
+  const rankOf = (text: string) => matchRank(normalizedQuery, normalize(text))
   const rank = (suggestion: RecipientSuggestion) =>
     suggestion.kind === 'email' ? Math.min(rankOf(suggestion.name), rankOf(suggestion.email)) : rankOf(suggestion.name)
   return suggestions.toSorted((one, other) => rank(one) - rank(other))
