@@ -189,9 +189,10 @@ function withLabelsLast(text: string): string {
 function withStandardAnniversary(text: string): string {
   const [, group] = ANNIVERSARY_LABEL.exec(text) ?? []
   const name = group ? `${group}\\.X-ABDATE` : 'X-(?:MS-)?ANNIVERSARY'
-  const [, date] = new RegExp(`(?<![^\\n])${name}(?:;[^:\\r\\n]*)?:(.+)`, 'i').exec(text) ?? []
-  if (!date || /(?<![^\n])ANNIVERSARY[;:]/i.test(text)) return text
-  return text.replace(/(?=END:VCARD\s*$)/i, () => `ANNIVERSARY:${date}\r\n`)
+  // One of the parameters says that the year is only a placeholder.
+  const [, parametersAndDate] = new RegExp(`(?<![^\\n])${name}([;:].+)`, 'i').exec(text) ?? []
+  if (!parametersAndDate || /(?<![^\n])ANNIVERSARY[;:]/i.test(text)) return text
+  return text.replace(/(?=END:VCARD\s*$)/i, () => `ANNIVERSARY${parametersAndDate}\r\n`)
 }
 
 function isVersion4(text: string): boolean {

@@ -307,6 +307,12 @@ describe('an import', () => {
     expect(dates).toMatchObject([{ date: { year: 2019, month: 6, day: 22 } }])
   })
 
+  test('keeps that a wedding anniversary has no year, as phones would otherwise show the year 1604', async () => {
+    const lines = ['item1.X-ABDATE;X-APPLE-OMIT-YEAR=1604:1604-06-22', 'item1.X-ABLabel:_$!<Anniversary>!$_']
+    const [item] = await previewFile(phoneCard('day').replace(/(?=END:VCARD)/, `${lines.join('\r\n')}\r\n`))
+    expect(JSON.stringify(item!.card!.vCard)).toMatch(/"anniversaries\/\w+\/date":{"parameters":{"x-apple-omit-year"/)
+  })
+
   test('converts the vertical tabs of texts from Word and the line breaks of Outlook', async () => {
     const [item] = await previewFile(phoneCard('word').replace('NOTE:first', 'NOTE:One\vtwo\f\u0001three \\\\b'))
     expect(item?.card).toMatchObject({ notes: { k1: { note: expect.stringContaining('One\ntwo\nthree \\b\n') } } })
