@@ -25,6 +25,7 @@ test('creates a template in the settings and inserts it into a message, with fie
   await dialog.getByLabel('Template body').fill('Dear {{company}}, regards, {{sender_name}}')
   await dialog.getByRole('button', { name: 'Save template' }).click()
   await expect(dialog.getByRole('heading', { name: 'Edit mail template' })).toBeVisible()
+  await expect(dialog.getByRole('status')).toHaveText('Template saved.')
   await dialog.getByRole('button', { name: 'Back to templates' }).click()
   const download = page.waitForEvent('download')
   await dialog.getByRole('button', { name: 'Export all templates' }).click()

@@ -41,6 +41,7 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
       onClose={close}
       footer={
         <>
+          <StatusLine>{(step.kind === 'list' || !form.changed) && model.status}</StatusLine>
           {step.kind === 'edit' && <DiscardConfirmation form={form} disabled={locked} />}
           {step.kind === 'list' ? (
             <button type="button" onClick={close}>
@@ -58,7 +59,6 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
       <p key={step.kind} ref={scrollToTop} className="note">
         Private to this account in this Tavro installation.
       </p>
-      {model.status && step.kind === 'list' && <StatusLine>{model.status}</StatusLine>}
       {step.kind === 'list' && (
         <TemplateList
           model={model}

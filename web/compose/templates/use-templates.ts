@@ -77,6 +77,7 @@ export function useTemplates(source: TemplateMembers) {
 
   const edit = (template?: MailTemplate, content = template ? contentOf(template) : EMPTY) => {
     setError('')
+    setStatus('')
     form.reset(content)
     setStep({ kind: 'edit', id: template?.id ?? randomUuid(), template })
   }
@@ -91,7 +92,11 @@ export function useTemplates(source: TemplateMembers) {
         return result
       })
       setItems(response.items)
-      if (request.kind === 'save') return edit(response.items.find(({ id }) => id === request.id))
+      if (request.kind === 'save') {
+        edit(response.items.find(({ id }) => id === request.id))
+        return setStatus('Template saved.')
+      }
+      if (request.kind === 'delete') setStatus('Template deleted.')
       if (request.kind === 'import') {
         setFilter(NO_FILTER)
         setStatus(`${response.added ?? 0} templates added; ${response.skipped ?? 0} already present.`)
@@ -119,6 +124,7 @@ export function useTemplates(source: TemplateMembers) {
     },
     fill(template: MailTemplate, values: FieldValues = {}) {
       setError('')
+      setStatus('')
       setStep({ kind: 'fill', template, values })
     },
     choose: (selectedIds: ReadonlySet<string>) => step.kind === 'import' && setStep({ ...step, selectedIds }),
