@@ -95,6 +95,16 @@ test('opening the contacts again shows what was changed elsewhere', async () => 
   await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([changed]))
 })
 
+test('a contact that was saved, but without a response, is listed when people close the editor', async () => {
+  const contacts = testContacts(async () => ann)
+  await vi.waitFor(() => expect(contacts.list.state.rows).toEqual([ann]))
+  contacts.set({ dialog: { name: 'editor', kind: 'individual' } })
+  const items = [ann, { ...ann, id: 'c', name: 'Cy' }]
+  contacts.source!.list = async () => ({ ...PAGE, items, total: 2, state: 't' })
+  contacts.set({ dialog: null })
+  await vi.waitFor(() => expect(contacts.list.state.rows).toEqual(items))
+})
+
 test('address books that failed to load are loaded again automatically', async () => {
   const books = vi.fn(async () => []).mockRejectedValueOnce(new ApiError(429, 'RATE_LIMITED', 'Busy.'))
   const contacts = testContacts(async () => ann, books)

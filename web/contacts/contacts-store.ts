@@ -141,10 +141,11 @@ export class Contacts extends Store<ContactsState> {
       },
     )
     this.effect(
-      () => [workspace.navigation.state.section === 'contacts'],
-      (isShown) => {
+      // A dialog may be closed after a response never arrived, although its contact was saved.
+      () => [workspace.navigation.state.section === 'contacts', this.state.dialog !== null],
+      (isShown, hasDialog) => {
         if (!isShown) return
-        this.#sync()
+        if (!hasDialog) this.#sync()
         return pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync())
       },
     )
