@@ -222,6 +222,7 @@ test('a shared folder can be read but not changed, until the access is revoked',
   const sharing = page.getByRole('dialog', { name: 'Manage sharing' })
   await sharing.getByLabel('Find a person or group').fill('jonas')
   await sharing.getByRole('button', { name: 'Search' }).click()
+  await expect(sharing.getByRole('status').getByText('1 match')).toBeVisible()
   await sharing.getByRole('button', { name: /^jonas/ }).click()
   await expect(sharing.getByText('Access is for accounts on this server.')).toBeVisible()
   await sharing.getByLabel('Apply these permissions').check()

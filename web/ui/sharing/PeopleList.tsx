@@ -6,6 +6,7 @@ import type {
   SharePerson,
   ShareRights,
 } from '../../../shared/accounts/sharing.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
@@ -138,10 +139,7 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
           {busy ? 'Searching...' : 'Search'}
         </button>
       </Form>
-      <StatusLine error={searchedQuery === query ? error : ''}>
-        {results?.items.length === 0 && 'No matching people available for sharing.'}
-        {results?.more && 'More people may match. Enter a more specific name or email.'}
-      </StatusLine>
+      <StatusLine error={searchedQuery === query ? error : ''}>{results && statusText(results)}</StatusLine>
       {results?.items.map((person) => (
         <button
           key={person.id}
@@ -159,4 +157,9 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
       ))}
     </>
   )
+}
+
+function statusText({ items, more }: SharePeople): string {
+  if (more) return 'More people may match. Enter a more specific name or email.'
+  return items.length > 0 ? pluralize(items.length, 'match', 'matches') : 'No matching people available for sharing.'
 }
