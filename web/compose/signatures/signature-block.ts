@@ -63,15 +63,19 @@ export function replaceSignature(
 
 /**
  * Puts the plain signature back into the text of a formatted body. The editor has separated its paragraphs with empty
- * lines, and described its images.
+ * lines, and described its images. Text that it hasn't changed stays the same.
  */
 export function restorePlainSignature(text: string, signature: string, images: readonly ComposerAttachment[]): string {
   if (!signature) return text
   const names = images.map(({ name }) => RegExp.escape(name)).join('|')
   const image = `\\[Image(?:: (?:${names}))?\\]`
   const words = signature.trim().split(/\s+/).map(RegExp.escape).join(`(?:\\s|${image})+`)
-  const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(?:\n{1,2}|$)`)
-  return text.replace(formatted, () => signature)
+  const formatted = new RegExp(`(?:^|\n\n)(?:${image}\\s+)*${words}(?:\\s+${image})*(\n+|$)`)
+  return text.replace(formatted, (_, { length }: string) => {
+    // An empty paragraph below the signature is two line breaks, but the plain signature ends with one.
+    const isAboveEmptyParagraph = length > 2 && length % 2 === 0
+    return signature + '\n'.repeat(Math.max(0, length - (isAboveEmptyParagraph ? 2 : 1)))
+  })
 }
 
 /** Removes a signature from a formatted body. It is recognized by its text, because the editor changes the HTML. */
@@ -103,5 +107,6 @@ export function bodyHtmlWithSignature(
   const [before = '', after = '', ...more] = applied && signature ? body.split(applied) : []
   const isUnique = !!applied && body.includes(applied) && !more.length
   if (!signature || !isUnique) return textToHtml(body)
-  return textToHtml(before) + signature + textToHtml(after)
+  // The formatted signature is a paragraph, so a single empty line below it isn't needed.
+  return textToHtml(before) + signature + textToHtml(after.replace(/^\n(?!\n)/, ''))
 }

@@ -123,6 +123,8 @@ test.each([
 test.each([
   ['[Image: Logo]\n\nMira\n\nTavro', '\n\nMira\nTavro\n'],
   ['[Image: Pond]\n\nMira\n\nTavro\n\n[Image: Logo]\n\n\n\nOn', '[Image: Pond]\n\nMira\nTavro\n\n\nOn'],
+  ['Hi\n\nMira\nTavro\n\n\nOn', 'Hi\n\nMira\nTavro\n\n\nOn'],
+  ['Hi\n\nMira\n\nTavro\n\nPS', 'Hi\n\nMira\nTavro\n\nPS'],
   ['Hi\n\nMira Tavrova', 'Hi\n\nMira Tavrova'],
 ])('in %j, restores the plain signature: %j', (text, restored) => {
   const logo = { name: 'Logo', type: 'image/png', size: 1, blobId: 'b' }
