@@ -8,12 +8,13 @@ import { isNamed, vcardProperties } from './vcard-properties.ts'
 
 const isFileAs = isNamed('x-evolution-file-as')
 const isAddressLabel = isNamed('label')
-const isAppleDate = isNamed('x-abdate')
+/** Such as `X-ABDATE` on iPhones and `X-EVOLUTION-ANNIVERSARY` in GNOME. */
+const isDateCopy = ([name]: unknown[]) => /^x-(abdate|([\w-]+-)?anniversary)$/i.test(String(name))
 
 /**
  * The vCard properties that a card keeps after a change. Some programs store a second copy of the name and of each
  * address as they display them. Copies of what was changed are removed, so that these programs create new ones instead
- * of showing the old text. Those of wedding anniversaries are changed instead, because iPhones only read them.
+ * of showing the old text. Those of wedding anniversaries are changed instead, because iPhones and GNOME only read them.
  */
 export function currentProperties(before: JsonObject, after: JsonObject): unknown[][] {
   const isRenamed = !same(nameContent(before), nameContent(after))
@@ -25,21 +26,24 @@ export function currentProperties(before: JsonObject, after: JsonObject): unknow
     (isRenamed && isFileAs(property)) || (isAddressLabel(property) && changedTypes.has(addressType(typesOf(property))))
   const newDates = new Map(
     entriesOf(before.anniversaries).map(([id, entry]) => [
-      appleDate(entry),
-      appleDate(objectOf(after.anniversaries)[id]),
+      weddingDate(entry),
+      weddingDate(objectOf(after.anniversaries)[id]),
     ]),
   )
   return vcardProperties(before).flatMap((property) => {
     if (isOutdated(property)) return []
     const [name, parameters, type, date] = property
-    const newDate = isAppleDate(property) ? newDates.get(String(date)) : undefined
+    const newDate = isDateCopy(property) ? newDates.get(String(date)) : undefined
     if (newDate === undefined) return [property]
     return newDate ? [[name, parameters, type, newDate]] : []
   })
 }
 
-/** A wedding anniversary as iPhones store it, such as "2019-06-22", or "1604-06-22" without a year. Empty for other dates. */
-function appleDate(entry: unknown): string {
+/**
+ * A wedding anniversary as these programs store it, such as "2019-06-22", or "1604-06-22" without a year. Empty for other
+ * dates.
+ */
+function weddingDate(entry: unknown): string {
   const { kind, date } = objectOf(entry)
   const { year = NO_YEAR, month, day } = objectOf(date)
   if (kind !== 'wedding' || !month || !day) return ''

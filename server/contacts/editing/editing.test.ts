@@ -253,18 +253,20 @@ describe('an edit', () => {
     expect(content(view.id).vCard).toEqual({ properties: [lines[2]] })
   })
 
-  test('changes and removes wedding anniversaries also where iPhones read them', async () => {
+  test('changes and removes wedding anniversaries also where iPhones and GNOME read them', async () => {
     const copy = (date: string) => ['x-abdate', { group: date }, 'unknown', date]
     const wedding = (day: number, year = 2019) => ({
       kind: 'wedding',
       date: { '@type': 'PartialDate', year, month: 6, day },
     })
-    const vCard = { properties: ['2001-02-03', '2019-06-22', '1604-06-22', '2019-06-23'].map(copy) }
+    const ofGnome = ['x-evolution-anniversary', {}, 'unknown', '2019-06-22']
+    const vCard = { properties: [...['2001-02-03', '2019-06-22', '1604-06-22', '2019-06-23'].map(copy), ofGnome] }
     const anniversaries = { k1: wedding(22), k2: wedding(22, 1604), k3: wedding(23) }
     const view = await openCard(person('Una Wed', { anniversaries, vCard }))
     await save(view, { anniversaries: view.anniversaries.slice(0, 2).map((entry) => ({ ...entry, month: '7' })) })
     const { properties } = content(view.id).vCard as { properties: unknown[][] }
-    expect(properties.map(([, , , date]) => date).sort()).toEqual(['1604-07-22', '2001-02-03', '2019-07-22'])
+    const dates = properties.map(([, , , date]) => date).sort()
+    expect(dates).toEqual(['1604-07-22', '2001-02-03', '2019-07-22', '2019-07-22'])
   })
 
   test("shows Apple's labels in a readable form and stores them unchanged", async () => {

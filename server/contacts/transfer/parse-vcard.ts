@@ -183,12 +183,12 @@ function withLabelsLast(text: string): string {
 }
 
 /**
- * Adds the wedding anniversary in the standard form, because mail servers ignore those of Apple, Google and Outlook.
- * iPhones only read their own, so it stays.
+ * Adds the wedding anniversary in the standard form, because mail servers ignore those of Apple, Google, Outlook, GNOME
+ * and KDE. Most of these programs only read their own, so it stays.
  */
 function withStandardAnniversary(text: string): string {
   const [, group] = ANNIVERSARY_LABEL.exec(text) ?? []
-  const name = group ? `${group}\\.X-ABDATE` : 'X-(?:MS-)?ANNIVERSARY'
+  const name = group ? `${group}\\.X-ABDATE` : 'X-(?:[\\w-]+-)?ANNIVERSARY'
   // One of the parameters says that the year is only a placeholder.
   const [, parametersAndDate] = new RegExp(`(?<![^\\n])${name}([;:].+)`, 'i').exec(text) ?? []
   if (!parametersAndDate || /(?<![^\n])ANNIVERSARY[;:]/i.test(text)) return text

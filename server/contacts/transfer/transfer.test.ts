@@ -301,7 +301,8 @@ describe('an import', () => {
       'item2.X-ABLabel:_$!<Anniversary>!$_',
     ],
     ['X-MS-ANNIVERSARY:20190622'],
-  ])('shows the wedding anniversary that Google or Outlook has exported: %j', async (...lines) => {
+    ['X-KADDRESSBOOK-X-Anniversary:2019-06-22'],
+  ])('shows the wedding anniversary that Google, Outlook or KDE has exported: %j', async (...lines) => {
     const [item] = await previewFile(phoneCard('wed').replace(/(?=END:VCARD)/, `${lines.join('\r\n')}\r\n`))
     const dates = Object.values(item!.card!.anniversaries as object).filter(({ kind }) => kind === 'wedding')
     expect(dates).toMatchObject([{ date: { year: 2019, month: 6, day: 22 } }])
