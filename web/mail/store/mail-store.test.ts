@@ -159,15 +159,16 @@ test('navigation keeps its position when the open message is moved or deleted el
 })
 
 test.each([
-  ['the network is back', (clock: TestClock) => clock.triggerReturn()],
-  ['the server can be reached again, as after a tunnel', (clock: TestClock) => clock.advance(10_000)],
-])('a message that failed to load is loaded when %s', async (_, reconnect) => {
+  ['the network is back', (clock: TestClock) => clock.triggerReturn(), true],
+  ['the server can be reached again, as after a tunnel', (clock: TestClock) => clock.advance(10_000), true],
+  ['only its connection was dead, as after sleep', (clock: TestClock) => clock.advance(10_000), false],
+])('a message that failed to load is loaded when %s', async (_, reconnect, isOutage) => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
   const fail = () => {
-    throw new Error('Offline.')
+    throw new ApiError(502, 'CONNECTION_FAILED', 'Offline.')
   }
-  server.beforeResponse = { message: fail, mailState: fail }
+  server.beforeResponse = { message: fail, ...(isOutage && { mailState: fail }) }
   await clock.advance(10_000)
   mail().select('m2')
   await flushPromises()
