@@ -44,6 +44,8 @@ test('logs each problem once a minute, without the path of the request', async (
   await send(failing({ code: 'SELF_SIGNED_CERT_IN_CHAIN' }))
   await send(async () => new Response('', { status: 503 }))
   await send(async () => new Response('', { status: 401 }))
+  await send(async () => Response.json({ limit: 'maxSizeUpload' }, { status: 413 }))
+  await send(async () => new Response('<html>', { status: 413 }))
   vi.advanceTimersByTime(60_000)
   await send(failing({ code: 'ECONNREFUSED' }))
 
@@ -52,6 +54,7 @@ test('logs each problem once a minute, without the path of the request', async (
     expect.stringContaining('closes connections'),
     expect.stringContaining('NODE_USE_SYSTEM_CA=1'),
     'The mail server at https://mail.test responds with status 503.',
+    expect.stringContaining('client_max_body_size'),
     'The mail server at https://mail.test refuses connections.',
   ])
   vi.useRealTimers()

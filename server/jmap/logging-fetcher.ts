@@ -10,6 +10,10 @@ import { BLOCKED_CODE, CLOSED_CODES, discardBody, errorCode, type Fetcher, REQUE
  */
 const HARMLESS_CODES = [...CLOSED_CODES, 'AbortError']
 
+/** Mail servers explain in JSON what is too large. By default, nginx accepts only 1 MB. */
+const PROXY_LIMIT =
+  'is behind a reverse proxy that rejects large attachments: raise its limit, such as client_max_body_size in nginx'
+
 /**
  * Logs why a server doesn't respond. Users only see that it doesn't, so the operator needs this. `nameOf` returns how
  * the operator calls the server at an origin.
@@ -26,6 +30,7 @@ export function loggingFetcher(fetcher: Fetcher, nameOf: (origin: string) => str
         throw new TypeError('The server rejects all requests.', { cause: { code: BLOCKED_CODE } })
       }
       if (response.status >= 500) log(`responds with status ${response.status}`)
+      if (response.status === 413 && !response.headers.get('content-type')?.includes('json')) log(PROXY_LIMIT)
       return response
     } catch (error) {
       // The body of the request could not be read, which isn't the server's fault.
