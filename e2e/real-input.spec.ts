@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { messageSource, signIn, test } from './page.ts'
+import { HUMAN_PRESS, messageSource, signIn, test } from './page.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -232,6 +232,14 @@ test('a key that is pressed twice or held does nothing where the focus has moved
   await expect(text).toContainText(/^Yes/)
   await page.keyboard.press('Escape')
   await expect(dialog).toBeHidden()
+
+  await button(page, 'Settings').click()
+  await page.getByRole('button', { name: 'Folders & tags' }).click()
+  await button(page, 'Manage folders').click()
+  await expect(dialog).toHaveCount(2)
+  await hold('Escape')
+  await expect(dialog).toHaveCount(1)
+  await button(page, 'Close settings').click()
 
   await button(page, 'Contacts').click()
   await button(page, 'New Contact').click()
@@ -593,8 +601,8 @@ test.describe('on a phone', () => {
     await done.press('Enter')
     await expect(done).toBeHidden()
     await expect(page.getByRole('dialog', { name: 'Settings' })).toHaveCSS('pointer-events', 'none')
-    await page.keyboard.press('Escape')
-    await page.keyboard.press('Escape')
+    await page.keyboard.press('Escape', HUMAN_PRESS)
+    await page.keyboard.press('Escape', HUMAN_PRESS)
     await expect(page.locator('#root')).toHaveCSS('pointer-events', 'none')
   })
 

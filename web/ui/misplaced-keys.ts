@@ -15,6 +15,7 @@ const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 /**
  * Ignores a key that is held, or pressed twice, when the first press has moved the focus. People whose hands shake
  * would otherwise save a contact when they add a phone number to it, or write "rrr" into the reply that "R" has opened.
+ * A second Escape would also close the message that they are writing.
  */
 export function ignoreMisplacedKeys(): void {
   let last: KeyOrChoice | undefined
@@ -61,7 +62,10 @@ export function ignoreMisplacedKeys(): void {
 function isMisplaced(last: KeyOrChoice, { key, target, repeat, timeStamp }: KeyboardEvent): boolean {
   const isSamePress = repeat || timeStamp - last.timeStamp < REACTION_MS
   if (!last.key) return key === 'Enter' && target === last.target && isSamePress
-  if (key !== last.key || target === last.target) return false
+  if (key !== last.key) return false
+  // After the first press has closed a list of suggestions, the focus is still in its field.
+  if (key === 'Escape') return isSamePress
+  if (target === last.target) return false
   if (key === 'Enter' || key === ' ') return isSamePress
   // Arrow keys and "J" may be held to move through a list. A letter that is pressed twice may be meant.
   return repeat && key.length === 1 && (target as Element).closest(TEXT_FIELD) !== null
