@@ -301,10 +301,27 @@ export class ImapConnection {
     return client
   }
 
+  /**
+   * Signs in again, and closes the old connection only then. Dovecot delays all sign-ins of Tavro's users after one of
+   * them has entered a wrong password, and a provider may refuse them for a while.
+   */
   async #replace(): Promise<void> {
     this.#replaceAfter = Number.POSITIVE_INFINITY
-    await this.#logOut()
-    await this.run(async () => {}).catch(() => {})
+    const end = AbortSignal.timeout(OPERATION_TIMEOUT_MS)
+    let client: ImapFlow | undefined
+    let isPasswordWrong = false
+    try {
+      client = await this.#signIn(end)
+    } catch (error) {
+      isPasswordWrong = classify(error).kind === 'auth'
+      this.#replaceAfter = Date.now() + DOVECOT_LIFETIME_MS
+    }
+    const adopt = async () => {
+      // If the password is wrong, the next request has to fail, so that the user is asked for the new one.
+      if (client || isPasswordWrong) void this.#logOut()
+      if (client) await this.#adopt(client, end)
+    }
+    await this.run(adopt).catch(() => client?.close())
   }
 
   async #logOut(): Promise<void> {

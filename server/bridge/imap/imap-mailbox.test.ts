@@ -476,13 +476,21 @@ test('shows a folder again when the user gets access to it', async () => {
 
 test('connects to Dovecot again after a while, as it lists folders of new colleagues only then', async () => {
   const namespaces = ['* NAMESPACE (("" "/")) (("shared/" "/")) NIL']
-  const script = { ID: ['* ID ("name" "Dovecot")'], NAMESPACE: namespaces }
-  const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 ID NAMESPACE')
+  const connect = (laterResponse: string) => {
+    const responses = ['OK Welcome']
+    const script = { ID: ['* ID ("name" "Dovecot")'], NAMESPACE: namespaces }
+    return mailboxAt({ ...script, LOGIN: () => [responses.pop() ?? laterResponse] }, 'IMAP4rev1 ID NAMESPACE')
+  }
+  const replaced = await connect('OK Welcome')
+  const kept = await connect('NO [UNAVAILABLE] Try again later')
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 600_000 })
   onTestFinished(() => void vi.useRealTimers())
-  await mailbox.select('INBOX')
-  const signIns = () => commands.filter((command) => command.startsWith('LOGIN'))
-  await vi.waitFor(() => expect(signIns()).toHaveLength(2), { timeout: 8000 })
+  await Promise.all([replaced, kept].map(({ mailbox }) => mailbox.select('INBOX')))
+  await vi.waitFor(() => expect(replaced.commands).toContain('LOGOUT'), { timeout: 8000 })
+  const signIns = () => kept.commands.filter((command) => command.startsWith('LOGIN'))
+  await vi.waitFor(() => expect(signIns()).toHaveLength(2))
+  await kept.mailbox.select('Projects')
+  expect(signIns()).toHaveLength(2)
 })
 
 test('notices that the password has changed when it signs in again', async () => {
