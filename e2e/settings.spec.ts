@@ -123,7 +123,7 @@ test('on a phone, the settings start with their sections, and Escape returns to 
   const search = settings(page).getByLabel('Find a setting')
   await search.fill('lucent')
   await expect(settings(page).getByRole('navigation').getByRole('button')).toHaveText([/^$/, /Appearance/])
-  await search.fill('nonsense')
+  await search.pressSequentially('nonsense')
   await expect(settings(page).getByRole('status')).toHaveText('No setting matches “nonsense”.')
   await search.press('Escape')
   await expect(settings(page)).toBeHidden()
