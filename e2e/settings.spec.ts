@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { signIn, test } from './page.ts'
+import { HUMAN_PRESS, signIn, test } from './page.ts'
 
 const settings = (page: Page) => page.getByRole('dialog', { name: 'Settings' })
 
@@ -117,13 +117,13 @@ test('on a phone, the settings start with their sections, and Escape returns to 
   await expect(panel.getByRole('heading', { name: 'Reading' })).toBeVisible()
   // For the drawer, the settings and the section. Back buttons skip entries that are only added after they were pressed.
   await expect.poll(() => page.evaluate(() => history.state)).toEqual({ covers: 3 })
-  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape', HUMAN_PRESS)
   await expect(panel).toBeHidden()
 
   const search = settings(page).getByLabel('Find a setting')
   await search.fill('lucent')
   await expect(settings(page).getByRole('navigation').getByRole('button')).toHaveText([/^$/, /Appearance/])
-  await search.pressSequentially('nonsense')
+  await search.fill('nonsense')
   await expect(settings(page).getByRole('status')).toHaveText('No setting matches “nonsense”.')
   await search.press('Escape')
   await expect(settings(page)).toBeHidden()
