@@ -1,4 +1,4 @@
-import { type FocusEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef } from 'react'
+import { type FocusEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { calendarSource } from '../../api/calendar-source.ts'
 import { broadcastReminder, type DueReminder, reminderKey } from '../../api/reminder-notices.ts'
@@ -28,6 +28,10 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
     // The dialog that contains the cards may just have been closed. They are rendered again outside of it.
     if (element?.isConnected) element.showPopover()
   }
+  const announcedKeys = useRef(new Set<string>())
+  useEffect(() => {
+    announcedKeys.current = new Set(cards.map(keyOf))
+  }, [cards])
   const previousFocus = useRef<HTMLElement>(null)
   const onFocusChange = ({ type, currentTarget, relatedTarget: other }: FocusEvent) => {
     if (other instanceof HTMLElement && !currentTarget.contains(other))
@@ -50,20 +54,30 @@ export function DueReminderCards({ cards }: { cards: Card[] }) {
       onBlur={onFocusChange}
     >
       {cards.map((card) => (
-        <DueReminderCard key={card.notice.scope + reminderKey(card.notice)} {...card} onRemove={returnFocus} />
+        <DueReminderCard
+          key={keyOf(card)}
+          {...card}
+          wasAnnounced={() => announcedKeys.current.has(keyOf(card))}
+          onRemove={returnFocus}
+        />
       ))}
     </aside>,
     useTopModal(),
   )
 }
 
+const keyOf = ({ notice }: Card) => notice.scope + reminderKey(notice)
+
 interface DueReminderCardProps extends Card {
+  /** Whether screen readers have already read it. It is mounted again whenever a dialog opens or closes. */
+  wasAnnounced(): boolean
   /** Called right before the card is removed from the page. */
   onRemove(card: HTMLElement): void
 }
 
-function DueReminderCard({ notice, about, notifier, onRemove }: DueReminderCardProps) {
+function DueReminderCard({ notice, about, notifier, wasAnnounced, onRemove }: DueReminderCardProps) {
   const element = useRef<HTMLElement>(null)
+  const [role] = useState(() => (wasAnnounced() ? undefined : 'alert'))
   const session = useStore(notifier, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
   const zone = localTimeZone()
@@ -99,7 +113,7 @@ function DueReminderCard({ notice, about, notifier, onRemove }: DueReminderCardP
   return (
     <article ref={element} className="due-reminder">
       <header>
-        <div role="alert">
+        <div role={role}>
           <strong dir="auto">{title}</strong>
           <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
         </div>

@@ -96,13 +96,14 @@ function PageWithDialog({ signedIn }: { signedIn: ConnectionNotifier[] }) {
   )
 }
 
-test('keeps a reminder when the dialog below it closes', async () => {
+test('keeps a reminder when the dialog below it closes, and has screen readers read it only once', async () => {
   const page = await render(<PageWithDialog signedIn={[notifierOf('anna')]} />)
   broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
-  await expect.element(page.getByRole('article')).toBeVisible()
+  await expect.element(page.getByRole('alert')).toBeVisible()
   await page.getByRole('button', { name: 'Switch account' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('article')).toBeVisible()
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
 })
 
 test('returns the focus to the text that somebody is writing', async () => {
