@@ -5,6 +5,7 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { followRedirects, REDIRECT_STATUSES, trustedUrl, USER_AGENT } from '../../jmap/protocol.ts'
 import { fillTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
+import { logOncePerMinute } from '../../lib/log.ts'
 import { isLocalTime } from '../local-time.ts'
 import { EventDecoder } from './event-decoder.ts'
 import { SNOOZED_PREFIX } from './snoozed-occurrence.ts'
@@ -60,7 +61,11 @@ export async function streamCalendarNotices(connection: JmapConnection, listener
   const url = calendarStreamUrl(connection, listener.accounts)
   const idle = new AbortController()
   const signal = AbortSignal.any([listener.signal, idle.signal])
-  const timer = { current: setTimeout(() => idle.abort(), OPEN_TIMEOUT_MS) }
+  const giveUp = () => {
+    logHeldStream(url)
+    idle.abort()
+  }
+  const timer = { current: setTimeout(giveUp, OPEN_TIMEOUT_MS) }
   const resetTimer = () => {
     clearTimeout(timer.current)
     timer.current = setTimeout(() => idle.abort(), IDLE_TIMEOUT_MS)
@@ -80,6 +85,15 @@ export async function streamCalendarNotices(connection: JmapConnection, listener
     clearTimeout(timer.current)
     idle.abort()
   }
+}
+
+/** By default, nginx holds back a stream until it has a few kilobytes, so that reminders never arrive. */
+function logHeldStream(url: string): void {
+  const { origin } = new URL(url)
+  logOncePerMinute(
+    `reminders ${origin}`,
+    `The mail server at ${origin} sends no calendar reminders: if it is behind a reverse proxy, turn off buffering there, such as with "proxy_buffering off" in nginx.`,
+  )
 }
 
 async function openStream(

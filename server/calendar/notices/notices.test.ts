@@ -1,9 +1,10 @@
-import { afterAll, beforeEach, describe, expect, test } from 'vitest'
+import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { NEW_CALENDAR } from '../../../mailserver/store/calendars.ts'
 import { anna } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
 import { withChanges } from '../../jmap/testing.ts'
 import { NO_REMINDER, reminderSummary } from '../entries/calendar-alerts.ts'
 import { exceptionsAfterChange } from '../recurrence/series-exceptions.ts'
@@ -381,6 +382,23 @@ test.each<[string, Response, string]>([
   const broken = withChanges(connection, { fetcher: async () => response })
   const listener = { accounts: [accountId], signal: new AbortController().signal, ready: () => {}, receive: () => {} }
   await expect(streamCalendarNotices(broken, listener)).rejects.toMatchObject({ code })
+})
+
+test('logs that a proxy holds back the reminders', async () => {
+  vi.useFakeTimers()
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  const { connection } = servers[0]!
+  const fetcher: Fetcher = (_, { signal }) =>
+    new Promise((_, reject) => signal!.addEventListener('abort', () => reject(signal!.reason)))
+  const listener = { accounts: [servers[0]!.accountId], signal: new AbortController().signal, ready() {}, receive() {} }
+  const rejection = expect(streamCalendarNotices(withChanges(connection, { fetcher }), listener)).rejects.toMatchObject(
+    { code: 'CALENDAR_STREAM_TIMEOUT' },
+  )
+  await vi.advanceTimersByTimeAsync(45_000)
+  await rejection
+  expect(log.mock.calls.flat()).toEqual([expect.stringContaining('proxy_buffering off')])
+  vi.useRealTimers()
+  log.mockRestore()
 })
 
 test('rejects notices of other accounts, and with a missing or invalid recurrence id', () => {
