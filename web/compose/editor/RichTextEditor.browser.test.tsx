@@ -611,6 +611,10 @@ test.each([
   ['<p>one</p><ul><li>x</li></ul>', '<p>one</p><ul><li>x</li></ul>'],
   ['<ul><li>x</li><li>one</li></ul><p>two</p>', '<ul><li>one</li><li>x</li></ul><p>two</p>'],
   [
+    '<ul><li>x</li><li>and<ul><li>one</li></ul></li><li>two</li></ul>',
+    '<ul><li>one</li></ul><ul><li>x</li><li>and</li><li>two</li></ul>',
+  ],
+  [
     '<blockquote><p>one</p><p>two</p></blockquote><p>and</p><p>x</p>',
     '<blockquote><p>two</p></blockquote><p>and</p><blockquote><p>one</p></blockquote><p>x</p>',
   ],

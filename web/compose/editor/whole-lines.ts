@@ -22,7 +22,7 @@ export function pasteLinesAbove(view: EditorView, slice: Slice): boolean {
   const tr = view.state.tr.deleteSelection()
   const { $from } = tr.selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
-  if (!lines || !isAtStart) return false
+  if (!lines || !isAtStart || !isComplete(lines)) return false
   const depths = startDepths($from)
   // Items are added to a list, and quoted lines to a quote.
   const { firstChild: list, childCount } = lines
@@ -41,6 +41,13 @@ function wholeLines({ content, openEnd }: Slice): Fragment | undefined {
   for (; next && next.nodeSize > 2 * open; end--) [next, open] = [next.lastChild, open - 1]
   if (!next || open === 0 || end === next.nodeSize) return
   return content.cut(0, end - next.nodeSize)
+}
+
+/** Whether it doesn't begin with an item that lacks its own text, as after a nested item was copied. */
+function isComplete(lines: Fragment): boolean {
+  for (let node = lines.firstChild; node; node = node.firstChild)
+    if (!node.type.validContent(node.content)) return false
+  return true
 }
 
 /** The depths of the line and of the lists and quotes that begin with it. A line that was cut above them returns there. */
