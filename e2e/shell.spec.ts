@@ -40,7 +40,8 @@ test('a dialog from the navigation drawer returns the focus to the page each tim
   for (let round = 0; round < 2; round++) {
     await opener.press('Enter', HUMAN_PRESS)
     await page.getByRole('button', { name: 'Manage address books' }).press('Enter', HUMAN_PRESS)
-    await expect(dialog).toBeVisible()
+    // Escape doesn't close a dialog that is still loading.
+    await expect(dialog.getByLabel('Address book to manage')).toBeEnabled()
     await page.keyboard.press('Escape')
     await expect(dialog).toBeHidden()
     await expect(opener).toBeFocused()
