@@ -124,6 +124,18 @@ test('a slow double click on "Cancel" does not discard the edits', () => {
   expect(discard).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on "Formatting" does not hit what is there now', () => {
+  document.body.innerHTML = '<dialog open class="composer"><button>Formatting</button><p></p></dialog>'
+  const dialog = document.querySelector('dialog')!
+  const formatting = dialog.querySelector('button')!
+  formatting.onclick = () => formatting.remove()
+  const press = vi.fn()
+  dialog.onmousedown = press
+  click(formatting, 1150)
+  click(dialog.querySelector('p')!, 1152)
+  expect(press).toHaveBeenCalledOnce()
+})
+
 test('a slow double click on a day of the next month does not select another day there', () => {
   document.body.innerHTML = '<button class="month-day">2 January</button>'
   const day = document.querySelector('button')!

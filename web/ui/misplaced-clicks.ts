@@ -99,7 +99,18 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
     last.reviewButtons !== null &&
     reviewButtonsOf(element) === last.reviewButtons &&
     (hasNewMeaning || last.control?.isConnected === false)
-  return hitsNextRow || isOnBackdrop || hasChangedLayer || hasClearedSelection || hitsOtherDay || hitsNextStep
+  // "Set Reply-To" can be where "Formatting" was, or an empty place, which would take the focus from the text.
+  const hasChangedComposer =
+    pressCount === 2 && last.control?.isConnected === false && last.dialog?.matches('.composer') === true
+  return (
+    hitsNextRow ||
+    isOnBackdrop ||
+    hasChangedLayer ||
+    hasClearedSelection ||
+    hitsOtherDay ||
+    hitsNextStep ||
+    hasChangedComposer
+  )
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
