@@ -816,7 +816,10 @@ describe.each(servers)('$name', (server) => {
     })
     const week = () => occurrences('2032-09-06')
     const second = async () => (await week()).find(({ recurrenceId }) => recurrenceId === '2032-09-07T10:00:00')!
-    await save(edited(await open(await second()), { start: '2032-09-07T15:00:00', end: '2032-09-07T17:00:00' }))
+    const move = edited(await open(await second()), { start: '2032-09-07T15:00:00', end: '2032-09-07T17:00:00' })
+    expect(await save(move)).toEqual({ id })
+    expect(await save(move)).toEqual({ id, unchanged: true })
+    await expect(save({ ...move, title: 'Edited in an old tab' })).rejects.toMatchObject({ code: 'EVENT_CHANGED' })
     await save(edited(await open(await second()), { start: '2032-09-07T16:00:00', end: '2032-09-07T18:00:00' }))
     const unchanged = edited(await open(await second()), {})
     const before = writes()

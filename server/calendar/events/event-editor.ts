@@ -351,7 +351,7 @@ export class EventEditor {
     snapshot: Snapshot,
   ): Promise<EventActionResult> {
     const { calendars } = this.#actions
-    const { kind, selectionId, revision } = action
+    const { kind, selectionId } = action
     const id = String(base.id)
     const recurrenceId = String(action.recurrenceId)
     const before = overrideAt(base, recurrenceId)
@@ -359,7 +359,6 @@ export class EventEditor {
     const change = revisionOf(action).slice(0, 16)
     if (kind === 'save' && (await readSeparateDay(this.#actions, base, recurrenceId, eventChanged, change)))
       return { id, unchanged: true }
-    if (this.#actions.revisionOf(base) !== revision) throw eventChanged()
     const { state, row: occurrence } = await calendars.readListed(String(selectionId), { uid: base.uid, recurrenceId })
     const isExpected =
       occurrence?.uid === base.uid &&
@@ -370,9 +369,10 @@ export class EventEditor {
 
     const desired = kind === 'save' ? await this.#desired(action, occurrence) : {}
     const fields = differences(occurrence, desired, calendars.isStalwart)
+    if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
+    if (this.#actions.revisionOf(base) !== action.revision) throw eventChanged()
     if (SERIES_ONLY_MEMBERS.some((name) => name in fields))
       throw new Failure(400, 'EVENT_SERIES_FIELD', 'Calendar, privacy and repeat settings apply to the entire series.')
-    if (kind === 'save' && Object.keys(fields).length === 0) return { id, unchanged: true }
     await this.#actions.checkRights(base, memberIds(base), kind === 'delete')
     this.#actions.checkReminders(fields, occurrence)
     const options = this.#guests.writeOptions(action, base, desired, kind === 'save' ? fields : undefined)
