@@ -309,7 +309,6 @@ describe('stored drafts', () => {
     ['from other programs', (source) => source.replace(/^X-Tavro-Draft-Id:.*\r\n/m, ''), 'UNSUPPORTED_DRAFT'],
     ['with a changed attachment', (source) => source.replace('RnJvZ3M=', 'VG9hZHM='), 'UNSUPPORTED_DRAFT'],
     ['with unsupported formatting', (source) => source.replace('<p>', '<p id="x">'), 'UNSUPPORTED_DRAFT'],
-    ['with another sender', (source) => source.replace(/^From:.*$/m, 'From: <ben@tavro.test>'), 'DRAFT_PERMISSION'],
   ])('%s cannot be opened', async (_, change, code) => {
     const file = await drafts().files.upload('list.txt', 'text/plain', bytes('Frogs'), options)
     const { id } = await save(newDraft({ html: '<p>Frogs</p>', attachments: [file] }))

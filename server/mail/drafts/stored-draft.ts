@@ -194,15 +194,14 @@ export function draftIdentity(
 }
 
 /**
- * Converts a stored draft for the composer. Throws if its folder can no longer be used, or if another program has
- * changed its sender. If its sender was removed, the user has to choose another one.
+ * Converts a stored draft for the composer. Throws if its folder can no longer be used. If the user can't send from its
+ * address, such as a colleague's, they have to choose a sender before it can be saved or sent.
  */
 export function draftRecord(draft: StoredDraft, options: WritingOptions): DraftRecord {
   const { id, draftId, mailboxIds, keywords, html } = draft
   const identity = draftIdentity(options, draft)
   const folder = options.draftMailboxes.find((each) => mailboxIds.includes(each.id) && isEditableFolder(each))
-  const hasOtherSender = !identity && options.identities.some((each) => each.id === draft.identityId)
-  if (hasOtherSender || !folder || mailboxIds.length > 1)
+  if (!folder || mailboxIds.length > 1)
     throw new Failure(403, 'DRAFT_PERMISSION', 'This draft is not in an editable Drafts folder.')
   return {
     id,

@@ -412,6 +412,22 @@ describe('a scheduled message', () => {
   })
 })
 
+test("a colleague's draft can be edited, but only saved and sent with one of the user's own addresses", async () => {
+  const { id, draftId } = await saveDraft()
+  const { messages } = mail.account(anna.login)
+  const source = messages.get(id)!.source.toString()
+  const changed = source.replace(/^From:.*$/m, `From: <${ben.login}>`).replace(draftId, randomUUID())
+  const moved = mail.deliver(anna.login, changed, 'Drafts')
+  messages.update(moved, moved.mailboxIds, new Set(['$draft', '$seen']))
+
+  const opened = await drafts().load(moved.id)
+  expect(opened).toMatchObject({ identityId: '', body: 'Frogs' })
+  await expect(send(opened)).rejects.toMatchObject({ code: 'SEND_PERMISSION' })
+  await expect(saveDraft(opened)).rejects.toMatchObject({ code: 'DRAFT_PERMISSION' })
+  expect(await send(await saveDraft({ id: moved.id, draftId: opened.draftId }))).toMatchObject({ status: 'accepted' })
+  expect(mail.sent().at(-1)?.from).toBe(anna.login)
+})
+
 describe('a message in the trash', () => {
   const folder = (name: string) => mail.account(anna.login).mailboxAt(name).id
   const folderIds = ({ id }: { id: string }) => [...mail.account(anna.login).messages.get(id)!.mailboxIds]
