@@ -59,7 +59,11 @@ export async function createObject(
   const response = await write(connection, target, { create: { [CREATION_ID]: properties } }, failures)
   const created = outcomeOf(response, 'created', CREATION_ID)?.value
   if (isObject(created) && isId(created.id)) return { id: created.id, state: response.newState }
-  throw writeFailure(outcomeOf(response, 'notCreated', CREATION_ID), failures, target.type)
+  const rejection = outcomeOf(response, 'notCreated', CREATION_ID)
+  const deletedId = deletedAccountIn(rejection?.value)
+  const corrected = deletedId && withoutAccess(properties, deletedId)
+  if (corrected) return createObject(connection, target, corrected, failures)
+  throw writeFailure(rejection, failures, target.type)
 }
 
 export async function updateObject(

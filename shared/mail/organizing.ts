@@ -60,6 +60,8 @@ export type MailboxAction =
 export interface MailboxActionResult {
   id: string
   unchanged?: true
+  /** Only the user and the owner of the account can see the new folder, though others may use the one above it. */
+  isHiddenFromOthers?: true
 }
 
 /** How a tag is shown. On messages, a tag is a keyword. */

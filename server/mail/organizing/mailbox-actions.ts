@@ -1,4 +1,11 @@
-import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import {
+  isNonEmptyLine,
+  isNonEmptyString,
+  isObject,
+  isWholeNumber,
+  type JsonObject,
+  objectOf,
+} from '../../../shared/lib/json.ts'
 import { isUndefined, nullable, optional, variants } from '../../../shared/lib/record.ts'
 import type { Mailbox } from '../../../shared/mail/mail.ts'
 import type { MailboxAction, MailboxActionResult } from '../../../shared/mail/organizing.ts'
@@ -14,6 +21,7 @@ import {
   type WriteResult,
   type WriteTarget,
 } from '../../jmap/object-write.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { editableMail } from './editable-mail.ts'
@@ -63,7 +71,7 @@ export class MailboxActions {
     const { account } = this.#mail
     const target = { type: 'Mailbox', using: [MAIL], accountId: account.id, state, basis: { reread } }
     const { id } = await plan.write(this.#mail, target)
-    return { id }
+    return { id, ...(plan.isHiddenFromOthers && { isHiddenFromOthers: true }) }
   }
 
   async #plan(action: MailboxAction): Promise<{ plan: Plan; state: string }> {
@@ -94,6 +102,7 @@ type Plan = FolderWrite | { unchangedId: string }
 interface FolderWrite {
   /** The id of the changed folder. Undefined for a new one. */
   changedId?: string
+  isHiddenFromOthers?: boolean
   write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult>
 }
 
@@ -162,11 +171,23 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
   const parent = folders.find(({ id }) => id === parentId)
   if (!granteeId || !parent)
     return { write: ({ connection }, target) => createObject(connection, target, folder, failures) }
-  const sharedFolder = { ...folder, shareWith: { [granteeId]: parent.myRights } }
   return {
-    write: ({ connection }, target) =>
-      createObject(connection, { ...target, using: [MAIL, MAIL_SHARE] }, sharedFolder, failures),
+    isHiddenFromOthers: !parent.myRights?.mayShare,
+    write: async (mail, target) => {
+      const shareWith = { ...(await readAccess(mail, parent)), [granteeId]: parent.myRights }
+      return createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, { ...folder, shareWith }, failures)
+    },
   }
+}
+
+/**
+ * Returns who may use a shared folder, so that messages which are moved to a new one inside it stay visible for the
+ * others. Only people who may manage sharing can read that.
+ */
+async function readAccess({ call }: ReadOnlyJmap, { id, myRights }: Mailbox): Promise<JsonObject> {
+  if (!myRights?.mayShare) return {}
+  const folders = await call('Mailbox/get', { ids: [id], properties: ['id', 'shareWith'] })
+  return objectOf(objectIn(folders, id)?.shareWith)
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {

@@ -4,7 +4,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { MAILBOX_RIGHTS } from '../../../mailserver/store/account.ts'
 import type { Message } from '../../../mailserver/store/messages.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
-import { anna, ben } from '../../../mailserver/test-people.ts'
+import { ann, anna, ben } from '../../../mailserver/test-people.ts'
 import type { MembershipAction } from '../../../shared/mail/organizing.ts'
 import { emailId } from '../../bridge/ids.ts'
 import { TestMailbox } from '../../bridge/imap/test-mailbox.ts'
@@ -15,7 +15,7 @@ import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { MailActions } from './mail-actions.ts'
 import { MailboxActions } from './mailbox-actions.ts'
 
-const mail = await startMailServer({ accounts: [anna, ben], rateLimits: false })
+const mail = await startMailServer({ accounts: [ann, anna, ben], rateLimits: false })
 /** Shared with Anna, unlike its parent folder. */
 const plans = mail.account(ben.login).mailboxAt('Team/Plans')
 plans.shareWith.set(mail.account(anna.login).id, allRights(MAILBOX_RIGHTS))
@@ -408,14 +408,26 @@ describe('folders', () => {
     expect(plans).toMatchObject({ name: 'Ideas', parentId })
   })
 
-  test('are visible to somebody who creates them in a shared folder, with the same rights', async () => {
-    const club = mail.account(ben.login).mailboxAt('Club')
-    const rights = { ...allRights(MAILBOX_RIGHTS), mayShare: false }
-    club.shareWith.set(mail.account(anna.login).id, rights)
-    const guest = new MailboxActions(connection, mail.account(ben.login).id)
-    const { id } = await guest.manage({ kind: 'create', name: 'Minutes', parentId: club.id })
-    const { items } = await new ReadOnlyJmap(connection, mail.account(ben.login).id).mailboxes()
-    expect(items.find((folder) => folder.id === id)).toMatchObject({ name: 'Minutes', myRights: rights })
+  test.each([
+    ['only to their creator, who may not manage sharing', false],
+    ['to everybody who may use the folder above', true],
+  ])('in a shared folder are visible %s', async (_, mayShare) => {
+    const owner = mail.account(ben.login)
+    const club = owner.mailboxAt('Club')
+    const rights = { ...allRights(MAILBOX_RIGHTS), mayShare }
+    // Stalwart rejects each list with somebody whose account was deleted.
+    for (const id of ['deleted', mail.account(ann.login).id, accountId]) club.shareWith.set(id, rights)
+    const guest = new MailboxActions(connection, owner.id)
+    const { id, isHiddenFromOthers = false } = await guest.manage({
+      kind: 'create',
+      name: `Minutes ${mayShare}`,
+      parentId: club.id,
+    })
+    const { items } = await new ReadOnlyJmap(connection, owner.id).mailboxes()
+    expect(items.find((folder) => folder.id === id)).toMatchObject({ myRights: rights })
+    const access = [...owner.mailboxes.get(id)!.shareWith.keys()]
+    expect(access.includes(mail.account(ann.login).id)).toBe(mayShare)
+    expect(isHiddenFromOthers).toBe(!mayShare)
   })
 
   test('can change only the case of their name, and keep the old one if that fails', async () => {

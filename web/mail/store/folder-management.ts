@@ -36,23 +36,25 @@ export async function createLabel(core: StoreCore, name: string, originKey?: Dra
 export async function manageMailbox(core: StoreCore, action: FolderAction): Promise<void> {
   if (!mailboxManagementEnabled(core) || core.isBusy)
     throw new Error('Folder management is unavailable while another change is in progress.')
-  await runExclusively<unknown>(core, () =>
+  const result = await runExclusively(core, () =>
     action.kind === 'create' ? createFolder(core, action) : manage(core, action),
   )
-  core.workspace.notices.notify(DONE[action.kind], 'nav')
+  const note = result?.isHiddenFromOthers ? ' Only you and the owner of this mailbox can see it.' : ''
+  core.workspace.notices.notify(DONE[action.kind] + note, 'nav')
 }
 
 /**
  * Creates a folder. If it already exists, that is an error, unless an earlier attempt has created it and its response
  * was lost.
  */
-async function createFolder(core: StoreCore, action: FolderAction): Promise<void> {
+async function createFolder(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
   const request = JSON.stringify(action)
   const isRepeated = core.unconfirmedFolder === request
   core.unconfirmedFolder = request
   const result = await manage(core, action)
   core.unconfirmedFolder = ''
   if (result?.unchanged && !isRepeated) throw new Error('A folder with this name already exists in that location.')
+  return result
 }
 
 /** The existing label with this name. Mail servers look for it themselves. */
