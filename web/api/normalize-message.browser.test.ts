@@ -149,6 +149,15 @@ test('keeps the talks of a timetable with merged cells in their rooms', () => {
   expect(htmlToPlainText(`<table><tr>${rows.join('<tr>')}</table>`)).toBe(text)
 })
 
+test('keeps marks and rooms in their columns if cells have several lines', () => {
+  const rows = ['<td>9:00<td>Maths<br>Room 12<td><p>Art<p>Room 5', '<td>10:00<td>Music<td>French']
+  expect(htmlToPlainText(`<table><tr>${rows.join('<tr>')}</table>`)).toBe(
+    '9:00\tMaths Room 12\tArt Room 5\n10:00\tMusic\tFrench',
+  )
+  const form = '<table><tr><td>Name<td>Ann<tr><td>Message<td>Hello,<br>call me</table>'
+  expect(htmlToPlainText(form)).toBe('Name\tAnn\nMessage\tHello,\ncall me')
+})
+
 test('omits invisible text of newsletters', () => {
   const html = '<div style="display:none">Sale!</div><p style="font-size:0"><b class="big">Hello</b></p>'
   expect(htmlToPlainText(html)).toBe('Hello')

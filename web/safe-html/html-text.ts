@@ -31,6 +31,9 @@ const QUOTATION = 'blockquote[type="cite" i], blockquote.gmail_quote'
 const MAX_INDENT = 40
 /** Deeper quotations aren't indented further, because the text could become many times longer. */
 const MAX_QUOTATION_INDENT = 16
+const LINE_END = 'br, :is(div, p) + :is(div, p)'
+/** Longer texts, such as those of newsletters, keep their lines. */
+const MAX_CELL_LENGTH = 200
 /** Doesn't include non-breaking spaces. */
 const SPACES = /[ \t\r\n\f]+/
 
@@ -42,7 +45,7 @@ export function fragmentToText(fragment: DocumentFragment): string {
   replaceRaisedDigits(fragment)
   markCrossedOutText(fragment)
   divideMergedCells(fragment)
-  const writer = new TextWriter()
+  const writer = new TextWriter(findSingleLineCells(fragment))
   writer.writeAll(fragment)
   const lines = writer.text.split('\n')
   return collapseBlankLines(lines.map((line) => line.trimEnd()).join('\n'))
@@ -60,6 +63,22 @@ function divideMergedCells(fragment: DocumentFragment): void {
     for (const [index, row] of rows.entries())
       row.replaceChildren(...grid[index]!.map((cell) => cell ?? table.ownerDocument.createElement('td')))
   }
+}
+
+/**
+ * Returns the cells of timetables and the like, if some have several lines. These are joined. Otherwise, the next cells
+ * would follow on another line, below the wrong columns.
+ */
+function findSingleLineCells(fragment: DocumentFragment): Set<Element> {
+  const found = new Set<Element>()
+  for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not(:has(table, ul, ol))')) {
+    const texts = [...table.rows].map((row) => [...row.cells].filter((cell) => cell.textContent.trim()))
+    const rows = texts.filter((cells) => cells.length > 1)
+    const isDivided = rows.some((cells) => cells.slice(0, -1).some((cell) => cell.querySelector(LINE_END)))
+    const isLayout = rows.length < 2 || rows.flat().some((cell) => cell.textContent.length > MAX_CELL_LENGTH)
+    if (isDivided && !isLayout) for (const cell of rows.flat()) found.add(cell)
+  }
+  return found
 }
 
 /** Removes empty lines at the start and the end, and keeps at most one in between. */
@@ -90,6 +109,12 @@ class TextWriter {
   #nextNumber = Number.NaN
   /** The `type` of the current numbered list. */
   #numbering: string | null = null
+  readonly #singleLineCells: ReadonlySet<Element>
+  #isSingleLine = false
+
+  constructor(singleLineCells: ReadonlySet<Element>) {
+    this.#singleLineCells = singleLineCells
+  }
 
   writeAll(node: Node, isPreformatted = false): void {
     for (const child of node.childNodes) {
@@ -159,7 +184,9 @@ class TextWriter {
   /** Line breaks at the end of a cell are ignored. */
   #writeCell(cell: Element, isPreformatted: boolean): void {
     const [lengthBefore, newlines, space] = [this.text.length, this.#newlines, this.#space]
+    this.#isSingleLine = this.#singleLineCells.has(cell)
     this.writeAll(cell, isPreformatted)
+    this.#isSingleLine = false
     const isEmpty = this.text.length === lengthBefore
     this.#newlines = isEmpty ? newlines : 0
     this.#space = isEmpty ? `${space}\t` : '\t'
@@ -177,6 +204,10 @@ class TextWriter {
 
   #endLine(): void {
     if (this.#marker) return
+    if (this.#isSingleLine) {
+      if (!this.#newlines) this.#space ||= ' '
+      return
+    }
     this.#newlines++
     this.#space = ''
   }
