@@ -90,7 +90,15 @@ const cleo: SeedAccount = {
   mailboxes: Array.from({ length: 2500 }, (_, index) => ({ path: `Folder ${String(index).padStart(4, '0')}` })),
 }
 
-const subjects = ['Re: Minutes of March', '[Ticket 12] Printer', '会議 のお知らせ', 'İzmir', 'Isparta', 'Re: [Order 7]']
+const subjects = [
+  'Re: Minutes of March',
+  '[Ticket 12] Printer',
+  '会議 のお知らせ',
+  'İzmir',
+  'Isparta',
+  'Re: [Order 7]',
+  'Piaţa',
+]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
   password: 'secret',
@@ -169,6 +177,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['izmir', 3],
     ['ısparta', 4],
     ['AW: [Order 7]', 5],
+    ['piața', 6],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -1,5 +1,5 @@
 import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
-import { searchWords } from '../lib/search-words.ts'
+import { romanianSpellings, searchWords } from '../lib/search-words.ts'
 
 const PREFIX =
   '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄|i̇lt|İLT)' +
@@ -53,5 +53,5 @@ function indexedSpellings(word: string, hasLanguage: boolean): string[] {
   const turkish = (TURKISH_SPELLINGS[first] ?? []).map((letter) => quote + letter + rest)
   // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts.
   const japanese = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`] : []
-  return [word, ...turkish, ...japanese]
+  return [...new Set([word, ...romanianSpellings(word), ...turkish, ...japanese])]
 }

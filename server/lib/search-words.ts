@@ -2,6 +2,8 @@
 const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
 const TERM = new RegExp(`${PHRASE.source}|\\S+`, 'gu')
 const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p{Ll}\\S*`, 'gu')
+const COMMA_BELOW = '\u0326'
+const CEDILLA = '\u0327'
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -30,13 +32,37 @@ export function toTypedText(text: string): string {
   return /\p{L}/u.test(undivided) ? undivided : typed
 }
 
-export function toStraightQuotes(text: string): string {
-  return text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
+/**
+ * Returns the spellings of a text that look the same to people. The first one is plain (`toPlainSpelling`), and the last
+ * one has the fewest ASCII characters.
+ */
+export function spellings(text: string): string[] {
+  const romanian = romanianSpellings(toPlainSpelling(text))
+  return [...new Set([...romanian, ...romanian.map(toTypographicQuotes)])]
+}
+
+/**
+ * Returns a text with commas below "ș" and "ț", as on current Romanian keyboards, and with the Turkish cedilla, as in
+ * older programs and character sets.
+ */
+export function romanianSpellings(text: string): string[] {
+  return [COMMA_BELOW, CEDILLA].map((mark) =>
+    text
+      .normalize('NFD')
+      .replace(/(?<=[st])[\u0326\u0327]/gi, mark)
+      .normalize(),
+  )
+}
+
+/** Returns a text with straight quotes and commas below. */
+export function toPlainSpelling(text: string): string {
+  const straight = text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
+  return romanianSpellings(straight)[0]!
 }
 
 /** Hebrew abbreviations such as ארה״ב have a quotation mark of their own. */
-export function toTypographicQuotes(text: string): string {
-  return toStraightQuotes(text)
+function toTypographicQuotes(text: string): string {
+  return text
     .replaceAll("'", '’')
     .replace(/(?<=\p{Script=Hebrew})"/gu, '״')
     .replaceAll('"', '”')

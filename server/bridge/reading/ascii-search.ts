@@ -1,6 +1,6 @@
 import { batches } from '../../jmap/ids.ts'
 import { domainForms } from '../../lib/international-domains.ts'
-import { toStraightQuotes } from '../../lib/search-words.ts'
+import { toPlainSpelling } from '../../lib/search-words.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
 import type { SearchNode } from '../imap/search-node.ts'
@@ -44,15 +44,19 @@ export function toAsciiSearch(nodes: readonly SearchNode[]): AsciiSearch | undef
 }
 
 /**
- * Returns the spelling with typographic quotes, as what remains of it without them is part of the other one, too. Of an
+ * Returns the spelling with the fewest ASCII characters, as these are part of the other ones, too. Of an
  * internationalized domain, returns the ASCII form.
  */
 function withOneSpelling(node: SearchNode): SearchNode {
-  const [first, second, ...others] = 'or' in node ? node.or : []
-  if (!first || !second || others.length > 0 || !('field' in first && 'field' in second)) return node
-  if (first.field !== second.field) return node
-  if (first.value === toStraightQuotes(second.value)) return second
-  return first.value === domainForms(second.value)[0] ? first : node
+  const alternatives = 'or' in node ? node.or : []
+  const terms = alternatives.filter((each) => 'field' in each)
+  const [first] = terms
+  const last = terms.at(-1)
+  if (!first || !last || terms.length < alternatives.length) return node
+  const areFormsOf = (firstForm: (text: string) => string | undefined) =>
+    terms.every(({ field, value }) => field === first.field && firstForm(value) === first.value)
+  if (areFormsOf(toPlainSpelling)) return last
+  return areFormsOf((text) => domainForms(text)[0]) ? first : node
 }
 
 function asciiPieces({ field, value }: TextTerm): TextTerm[] {
@@ -71,10 +75,10 @@ export function textFilter(path: string, texts: readonly TextTerm[]): MessageFil
         await yieldToEventLoop()
         const fields = parseHeaders(headers)
         const textOf = (name: string) =>
-          toStraightQuotes(headerValues(fields, name).map(asText).join('\n')).toLowerCase()
+          toPlainSpelling(headerValues(fields, name).map(asText).join('\n')).toLowerCase()
         const isMatch = ({ field, value }: TextTerm) =>
           (field === 'text' ? FIELDS : [field]).some((name) =>
-            textOf(name).includes(toStraightQuotes(value).normalize('NFC').toLowerCase()),
+            textOf(name).includes(toPlainSpelling(value).toLowerCase()),
           )
         if (texts.every(isMatch)) matching.add(uid)
       }

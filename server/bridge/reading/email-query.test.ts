@@ -109,12 +109,16 @@ test.each([
   [{ text: '“at the pond”' }, 'straight'],
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
+  [{ from: 'Ștefan' }, 'cedilla comma'],
+  [{ from: 'ŞTEFAN' }, 'cedilla comma'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
     { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
     { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
     { subject: 'list', minutes: 2, more: from('Müller, Hans') },
+    { subject: 'comma', minutes: 3, more: from('Ștefan') },
+    { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)
 })
@@ -336,10 +340,13 @@ test.each([
   ['from', 'für', ''],
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
+  ['text', 'Piața', 'Piaţa'],
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
-  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет'].map((subject): TestMessage => ({ subject }))
+  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
+    (subject): TestMessage => ({ subject }),
+  )
   const plan = {
     subject: 'Plan',
     more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\nanna@xn--bcher-kva.test\r\n',

@@ -1,6 +1,6 @@
 import { isNonEmptyLine, isNonEmptyString, isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
-import { searchWords, toStraightQuotes, toTypographicQuotes } from '../../lib/search-words.ts'
+import { searchWords, spellings } from '../../lib/search-words.ts'
 import type { Account } from '../account.ts'
 import type { Listing } from '../folders/folders.ts'
 import type { SearchNode } from '../imap/search-node.ts'
@@ -122,14 +122,10 @@ function splitLongPhrase(word: string): string[] {
   return isLongPhrase ? searchWords(word.slice(1, -1)) : [word]
 }
 
-/**
- * IMAP looks for exactly the given characters, so a word is searched for with straight and with typographic quotes. The
- * latter come last (`toAsciiSearch`).
- */
+/** IMAP looks for exactly the given characters, so all spellings of a word are searched for. */
 function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
   const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(/(?<=.)[,;]+$/, '')
-  const spellings = new Set([toStraightQuotes(text), toTypographicQuotes(text)])
-  const nodes = [...spellings].map((value) => ({ field, value }))
+  const nodes = spellings(text).map((value) => ({ field, value }))
   return nodes.length > 1 ? { or: nodes } : nodes[0]!
 }
 
