@@ -83,6 +83,18 @@ test('typing continues in a list after Tab, also if the item cannot be indented'
   expect(written()).toBe('<ul><li>one<ul><li>two!</li></ul></li></ul>')
 })
 
+test.each(['- ', '1. '])(
+  '"%s" between the lines of a quoted message makes a list of the answer alone',
+  async (marker) => {
+    const { text, written } = await open('<p>&gt; Coat?<br>&gt; Lunch?<br>&gt; Bus?</p>')
+    await text.click()
+    await userEvent.keyboard(`{Control>}{Home}{/Control}{End}{Enter}${marker}Yes{Enter}No`)
+    expect(written()).toMatch(
+      /^<p>&gt; Coat\?<\/p><([uo]l)><li>Yes<\/li><li>No<\/li><\/\1><p>&gt; Lunch\?<br>&gt; Bus\?<\/p>$/,
+    )
+  },
+)
+
 test('the plain text of a list contains its bullets and numbers', async () => {
   const list = '<ol start="3"><li>row<ul><li><p>far</p><p>out</p></li></ul></li><li>rest</li></ol>'
   const { text, onChange } = await open(`${list}<p>Bye</p>`)

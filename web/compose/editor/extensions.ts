@@ -20,7 +20,7 @@ import {
   moveToEdge,
   startNextItem,
 } from './line-commands.ts'
-import { NumberedList } from './numbered-list.ts'
+import { BulletedList, NumberedList } from './lists.ts'
 import { tableExtensions } from './tables.ts'
 import { TextInCells } from './text-in-cells.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -84,6 +84,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
   return [
     StarterKit.configure({
       heading: { levels: [2, 3] },
+      bulletList: false,
       orderedList: false,
       gapcursor: false,
       dropcursor: { color: 'var(--accent)', width: 2 },
@@ -96,6 +97,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
       },
     }),
     AddressLinks,
+    BulletedList,
     NumberedList,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,

@@ -1,15 +1,22 @@
-import { wrappingInputRule } from '@tiptap/core'
-import { OrderedList } from '@tiptap/extension-list'
+import { InputRule, wrappingInputRule } from '@tiptap/core'
+import { BulletList, OrderedList } from '@tiptap/extension-list'
+import { splitLines } from './line-commands.ts'
 
 /** The `list-style-type` for each `type` of an `ol` element. */
 const STYLES: Record<string, string> = { a: 'lower-alpha', A: 'upper-alpha', i: 'lower-roman', I: 'upper-roman' }
+
+export const BulletedList = BulletList.extend({
+  addInputRules() {
+    return this.parent!().map(forOneLine)
+  },
+})
 
 export const NumberedList = OrderedList.extend({
   // Tiptap would turn pasted plain text such as "1. May" into a list.
   addProseMirrorPlugins: () => [],
   // Tiptap would also start a list at 15 when a date is typed: "15. Mai".
   addInputRules() {
-    return [wrappingInputRule({ find: /^1\.\s$/, type: this.type, joinPredicate: () => false })]
+    return [forOneLine(wrappingInputRule({ find: /^1\.\s$/, type: this.type, joinPredicate: () => false }))]
   },
   renderHTML({ HTMLAttributes }) {
     const { start, type } = HTMLAttributes
@@ -18,6 +25,20 @@ export const NumberedList = OrderedList.extend({
     return ['ol', { ...HTMLAttributes, start: start === 1 ? null : start, style }, 0]
   },
 })
+
+/**
+ * Only makes an item of the line in which its marker is typed. Otherwise, the item would contain the rest of a quoted
+ * message when people answer between its lines.
+ */
+function forOneLine({ find, handler }: InputRule): InputRule {
+  return new InputRule({
+    find,
+    handler(props) {
+      props.commands.command(splitLines)
+      return handler(props)
+    },
+  })
+}
 
 /** Google Docs sets the type of a list on its items, and has nested lists between the items. */
 export function repairLists(fragment: DocumentFragment): void {
