@@ -70,11 +70,10 @@ test('keeps the session objects if nothing has changed, so that mail is not load
   expect(connectionList(refreshed)[1]).toBe(mira)
 })
 
-test('leaves an account that is no longer shared, except while there is unsaved work', () => {
+test('leaves an account that is no longer shared', () => {
   const shared = { ...mira, accounts: [...mira.accounts, { id: 'shared' }] } as PublicSession
   const inShared = withOpenedSession(initial, shared, 'shared')
   expect(withListedSessions(inShared, [structuredClone(shared), jonas]).accountId).toBe('shared')
-  expect(withListedSessions(inShared, [mira, jonas], true).accountId).toBe('shared')
   expect(withListedSessions(inShared, [mira, jonas]).accountId).toBe('a')
 })
 

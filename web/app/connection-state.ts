@@ -134,6 +134,11 @@ export function withSuspended(state: ConnectionState): ConnectionState {
   return active || !suspended ? state : { ...state, active: suspended.session, accountId: suspended.accountId }
 }
 
+/** Whether a new state shows other mail, which closes everything that is open in the mailbox. */
+export function leavesMailbox(state: ConnectionState, newState: ConnectionState): boolean {
+  return newState.accountId !== state.accountId || showsAllInboxes(newState) !== showsAllInboxes(state)
+}
+
 /** Whether the mailbox of a clicked notification is currently shown. */
 export function isNoticeMailboxOpen(state: ConnectionState, { session, target }: PendingNotice): boolean {
   const { active, accountId } = state
@@ -165,14 +170,9 @@ export function withOpenedSession(state: ConnectionState, session: PublicSession
 
 /**
  * Returns the state with the connections listed by the server. Expired ones, which it no longer lists, are kept. If the
- * current account is no longer shared with the user, their primary account is shown instead, unless there is unsaved
- * work.
+ * current account is no longer shared with the user, their primary account is shown instead.
  */
-export function withListedSessions(
-  state: ConnectionState,
-  items: PublicSession[],
-  isMailboxBusy = false,
-): ConnectionState {
+export function withListedSessions(state: ConnectionState, items: PublicSession[]): ConnectionState {
   const expired = state.sessions.filter(
     (session) => isExpired(state, session) && !items.some((item) => replacesSession(item, session)),
   )
@@ -182,7 +182,7 @@ export function withListedSessions(
   // After a new sign-in from another tab, the same mailbox has another connection. Another user's mailbox must not
   // replace this one, even if it has the same connection.
   const updated = sessions.find((session) => state.active && sameMailboxIdentity(session, state.active))
-  const isAccountGone = updated && !isMailboxBusy && !updated.accounts.some(({ id }) => id === state.accountId)
+  const isAccountGone = updated && !updated.accounts.some(({ id }) => id === state.accountId)
   return {
     ...withSessions(state, sessions),
     expiredCount: expired.length,

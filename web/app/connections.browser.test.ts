@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import { reportExpired } from '../api/request.ts'
-import { addUnsavedWork } from '../lib/unsaved-work.ts'
+import { addUnsavedWork, keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { forgetNavigationMemory } from '../ui/navigation-memory.ts'
 import { Connections } from './connections.ts'
 
@@ -59,6 +59,31 @@ test('updates the shared accounts once there is no unsaved work', async () => {
   expect(connections.state.active?.accounts).toHaveLength(2)
   // The user was viewing a single mailbox and still is.
   expect(connections.state.allInboxes).toBe(false)
+  end()
+})
+
+test('leaves an account that the user has lost only after closing what was opened there in the meantime', async () => {
+  let accounts = [...mira.accounts, { ...mira.accounts[0]!, id: 'shared' }]
+  const onList = vi.fn()
+  vi.stubGlobal('fetch', async (url: string) => {
+    const current = { ...mira, accounts }
+    if (!url.includes('/connections')) return Response.json(current)
+    onList()
+    return Response.json({ items: [current] })
+  })
+  const connections = new Connections()
+  const end = connections.start()
+  await vi.waitFor(() => expect(connections.state.sessions).toHaveLength(1))
+  await connections.chooseAccount('shared')
+  accounts = mira.accounts
+  let close = () => {}
+  onList.mockImplementationOnce(() => {
+    close = keepMailboxOpen()
+  })
+  await connections.refreshAccounts(mira)
+  expect(connections.state).toMatchObject({ accountId: 'shared', active: { accounts: { length: 2 } } })
+  close()
+  await vi.waitFor(() => expect(connections.state).toMatchObject({ accountId: 'a', active: { accounts } }))
   end()
 })
 

@@ -10,7 +10,13 @@ import { retryUntilAborted } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { isSecurePage, removeUrlParameter, urlParameter } from '../lib/page-url.ts'
 import { Store } from '../lib/store.ts'
-import { finishPendingWork, isMailboxBusy, waitForUnsavedWork } from '../lib/unsaved-work.ts'
+import {
+  canLeaveMailbox,
+  finishPendingWork,
+  isMailboxBusy,
+  waitForUnsavedWork,
+  waitToLeaveMailbox,
+} from '../lib/unsaved-work.ts'
 import { useStore } from '../lib/use-store.ts'
 import { forgetQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { forgetNavigationMemory, openNavigationMemory } from '../ui/navigation-memory.ts'
@@ -22,6 +28,7 @@ import {
   findSessionToJoin,
   initialState,
   isExpired,
+  leavesMailbox,
   type PendingNotice,
   replacesSession,
   type SharedItem,
@@ -239,13 +246,12 @@ export class Connections extends Store<ConnectionState> {
     this.set({ notice: null })
   }
 
-  /** Reloads the accounts of a connection, because others may have shared something with the user. */
+  /** Reloads the accounts of a connection, because others may have shared something with the user or stopped that. */
   async refreshAccounts(session: PublicSession): Promise<void> {
     try {
       await readSession(session.connectionId)
-      // If only one account is left, the workspace is recreated, so unsaved work has to be finished first. A new
-      // account must not switch the user from a single inbox to the combined ones.
       await waitForUnsavedWork()
+      // A new account must not switch the user from a single inbox to the combined ones.
       if (!this.state.starting && !showsAllInboxes(this.state)) this.set({ allInboxes: false })
       await this.#refreshConnections()
     } catch {
@@ -477,7 +483,15 @@ export class Connections extends Store<ConnectionState> {
     const items = await readConnections(signal)
     // A list requested before a sign-in or sign-out would undo it.
     if (signal?.aborted || this.state.active !== active) return
-    this.set(withListedSessions(this.state, items, isMailboxBusy()))
+    const state = withListedSessions(this.state, items)
+    // Something is open there. Even if it is saved, the user may want to finish it, for example from another address.
+    if (leavesMailbox(this.state, state) && !canLeaveMailbox()) {
+      waitToLeaveMailbox()
+        .then(() => this.#refreshConnections(signal))
+        .catch(() => {})
+      return
+    }
+    this.set(state)
     this.#reportMissing(items)
   }
 

@@ -1,5 +1,6 @@
 const unsavedWork = new Set<object>()
 const backgroundWork = new Set<object>()
+const openViews = new Set<object>()
 const finishers = new Set<() => Promise<boolean>>()
 const listeners = new Set<() => void>()
 
@@ -31,12 +32,8 @@ export function hasUnsavedWork(): boolean {
 }
 
 /** Resolves as soon as `hasUnsavedWork` returns false. */
-export async function waitForUnsavedWork(): Promise<void> {
-  if (!hasUnsavedWork()) return
-  const { promise, resolve } = Promise.withResolvers<void>()
-  const unsubscribe = onUnsavedWorkChange(() => !hasUnsavedWork() && resolve())
-  await promise
-  unsubscribe()
+export function waitForUnsavedWork(): Promise<void> {
+  return waitUntil(() => !hasUnsavedWork())
 }
 
 /**
@@ -74,12 +71,44 @@ export function addBackgroundWork(show: () => void): () => void {
     backgroundWork.delete(work)
     work.abort()
     release()
+    notifyListeners()
   }
 }
 
 /** Whether there is unsaved work or background work that would be lost if the user left the mailbox. */
 export function isMailboxBusy(): boolean {
   return hasUnsavedWork() || backgroundWork.size > 0
+}
+
+/**
+ * Called when a dialog opens, or when the user writes something elsewhere. Until the returned function is called, the
+ * page doesn't leave the mailbox by itself, even if everything is saved.
+ */
+export function keepMailboxOpen(): () => void {
+  const view = {}
+  openViews.add(view)
+  return () => {
+    openViews.delete(view)
+    notifyListeners()
+  }
+}
+
+/** Whether the page may leave the mailbox by itself, without closing something that the user is busy with. */
+export function canLeaveMailbox(): boolean {
+  return !isMailboxBusy() && openViews.size === 0
+}
+
+/** Resolves as soon as `canLeaveMailbox` returns true. */
+export function waitToLeaveMailbox(): Promise<void> {
+  return waitUntil(canLeaveMailbox)
+}
+
+async function waitUntil(condition: () => boolean): Promise<void> {
+  if (condition()) return
+  const { promise, resolve } = Promise.withResolvers<void>()
+  const unsubscribe = onUnsavedWorkChange(() => condition() && resolve())
+  await promise
+  unsubscribe()
 }
 
 function confirmBeforeUnload(signal: AbortSignal): void {

@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { isComposing } from '../lib/is-composing.ts'
 import { isTouchScreen } from '../lib/touch-screen.ts'
+import { keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { focusReturnTarget } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { useDialogScroll } from './use-dialog-scroll.ts'
@@ -32,6 +33,7 @@ interface ModalProps {
 export function Modal({ labelledBy, onClose, busy = false, isHidden = false, role, className, children }: ModalProps) {
   const element = useRef<HTMLDialogElement>(null)
   const isShown = useModal(element, isHidden)
+  useEffect(() => (isHidden ? undefined : keepMailboxOpen()), [isHidden])
   useDialogScroll(element)
   useFocusNeighbor(element)
   useRestoreFocus(element, busy, () => () => element.current && initialFocus(element.current))

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
+import { keepMailboxOpen } from '../../lib/unsaved-work.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
@@ -45,6 +46,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const isBlank = !body.trim()
   // While the user is typing, nothing may reload the message. Without the field, the keys would be shortcuts.
   useUnsavedWork(isActive && !isBlank)
+  useEffect(() => (isBlank ? undefined : keepMailboxOpen()), [isBlank])
 
   useEffect(() => {
     return onQuickReplyChange(() => {

@@ -81,6 +81,23 @@ test('reports new updates, even if there are already others', async () => {
   expect(counts).toEqual([1, 1, 2, 2, 3])
 })
 
+test('reports once that the user has lost access to an account', async () => {
+  vi.useFakeTimers()
+  let hasAccess = true
+  vi.spyOn(window, 'fetch').mockImplementation(async (url) => {
+    const isOwn = new URL(String(url)).searchParams.get('accountId') === 'own'
+    return isOwn || hasAccess ? mockResponse(200, { available: false }) : mockResponse(403, {})
+  })
+  const onNewUpdate = vi.fn()
+  const stop = watchSharingUpdates(session, { onState() {}, onNewUpdate, onUnavailable() {} })
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(onNewUpdate).not.toHaveBeenCalled()
+  hasAccess = false
+  await vi.advanceTimersByTimeAsync(120_000)
+  stop()
+  expect(onNewUpdate).toHaveBeenCalledOnce()
+})
+
 test.each([
   [{ mayReadItems: true }, {}, 'Access removed'],
   [null, { mayRename: true }, 'Access granted'],

@@ -24,7 +24,7 @@ export function announceSharingUpdates(connection: ConnectionIdentity, accountId
 interface SharingWatcher {
   /** Whether any account of the connection has sharing updates. */
   onState(hasUpdates: boolean): void
-  /** Called when there is a new update. */
+  /** Called when there is a new update, or when the user has lost access to an account. */
   onNewUpdate(): void
   /** Called if the server doesn't provide updates for an account, because it belongs to another user. */
   onUnavailable(accountId: string): void
@@ -73,6 +73,8 @@ export function watchSharingUpdates(session: PublicSession, watcher: SharingWatc
         unavailable.add(accountId)
         onUnavailable(accountId)
         setAvailable(accountId, false)
+        // There is no update when an administrator removes the user from a shared mailbox.
+        if (newestIds.has(accountId)) onNewUpdate()
       }
     }
     return !signal.aborted
