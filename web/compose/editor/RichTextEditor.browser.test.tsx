@@ -663,6 +663,24 @@ test('an image that was cut can be pasted again', async () => {
   expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(changes)
 })
 
+test('"Select all" in a menu includes an image at the beginning, but dragging over all of the text does not', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const { text, written } = await open(`${image}<p>one</p><p>two</p>`, { images: [picture('a')] })
+  const selectText = async () => {
+    document.execCommand('selectAll')
+    await expect.poll(() => getSelection()!.type).toBe('Range')
+  }
+  await text.getByText('one').click()
+  text.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await selectText()
+  await userEvent.keyboard('x')
+  expect(written()).toBe(`${image}<p>x</p>`)
+  text.element().dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
+  await selectText()
+  await userEvent.keyboard('y')
+  expect(written()).toBe('<p>y</p>')
+})
+
 test("an image that was copied with the browser's menu is left to the composer, also if the text contains it", async () => {
   const { text, getByRole, onChange } = await open(
     '<img src="cid:a@tavro.invalid" alt="a"><p>x</p>',

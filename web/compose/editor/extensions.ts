@@ -21,6 +21,7 @@ import {
   startNextItem,
 } from './line-commands.ts'
 import { BulletedList, NumberedList } from './lists.ts'
+import { SelectAll } from './select-all.ts'
 import { tableExtensions } from './tables.ts'
 import { TextInCells } from './text-in-cells.ts'
 import { ReadableTextStyle } from './text-style.ts'
@@ -113,6 +114,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LineKeys,
     ListTab,
     Redo,
+    SelectAll,
     TextInCells,
   ]
 }
