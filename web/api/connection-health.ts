@@ -1,4 +1,5 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
+import { reportReturn } from '../lib/environment.ts'
 
 /** The result of a connection's last request. There is none before the first one. */
 export type ConnectionHealth = 'ready' | 'unavailable' | 'expired'
@@ -17,11 +18,14 @@ export function connectionHealthKey({ connectionId, connectionVersion }: HealthS
   return JSON.stringify([connectionId, connectionVersion])
 }
 
+/** The connections with requests that could not reach the mail server since the last successful check for new mail. */
+const interrupted = new Set<string>()
+
 /**
  * Reports the result of a request to the page. Requests that manage connections are ignored, because they don't depend
- * on the mail server.
+ * on the mail server. `code` is that of the error.
  */
-export function reportConnectionHealth(path: string, status: 'ready' | 'unavailable'): void {
+export function reportConnectionHealth(path: string, status: 'ready' | 'unavailable', code?: string): void {
   const { pathname, searchParams } = new URL(path, 'https://page.invalid/')
   const connectionId = searchParams.get('connectionId')
   if (!connectionId || /^\/(?:(?:login|logout|connections|config)$|oauth\/)/.test(pathname)) return
@@ -31,6 +35,10 @@ export function reportConnectionHealth(path: string, status: 'ready' | 'unavaila
     status,
   }
   window.dispatchEvent(new CustomEvent('tavro-connection-health', { detail }))
+  const isCheck = pathname === '/mail-state'
+  if (status === 'unavailable' && (isCheck || code === 'CONNECTION_FAILED')) interrupted.add(connectionId)
+  // After a tunnel, for example, load what could not load there. Other errors may be permanent.
+  if (status === 'ready' && isCheck && interrupted.delete(connectionId)) reportReturn()
 }
 
 /** A notice without a connection or version applies to all of them. */

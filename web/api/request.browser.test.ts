@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import { pageEnvironment } from '../lib/environment.ts'
 import { apiGetJson, connectionApi } from './request.ts'
 import { uploadWithProgress } from './upload.ts'
 
@@ -41,6 +42,24 @@ test.each([
   const failed = connectionApi('c1', 'v2').api('messages?accountId=a')
   await expect(failed).rejects.toMatchObject({ status, ...body })
   expect(notices).toEqual(notice ? [notice] : [])
+})
+
+test.each([
+  ['its own request could not reach the mail server', 'c1', 'CONNECTION_FAILED', 1],
+  ['its own request failed for another reason', 'c1', 'INVALID_RESPONSE', 0],
+  ['only another connection is unavailable', 'c2', 'CONNECTION_FAILED', 0],
+])('a check for new mail reports once that the network is back if %s', async (_, connection, code, count) => {
+  const returned = vi.fn()
+  onTestFinished(pageEnvironment.onReturn(returned))
+  mockResponse(502, { code })
+  await connectionApi(connection)
+    .api('conversation?id=t1')
+    .catch(() => {})
+  mockResponse(200, { state: 's1' })
+  await connectionApi('c1').api('mailboxes')
+  expect(returned).not.toHaveBeenCalled()
+  for (let checks = 0; checks < 2; checks++) await connectionApi('c1').api('mail-state')
+  expect(returned).toHaveBeenCalledTimes(count)
 })
 
 test("uses its own messages for responses that don't come from the local API", async () => {

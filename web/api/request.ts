@@ -171,7 +171,7 @@ const NO_CONNECTION_MESSAGE = 'Tavro could not connect. Check your connection an
  */
 function connectionError(path: string, error: unknown, signal?: AbortSignal): unknown {
   if (signal?.aborted) return error
-  reportConnectionHealth(path, 'unavailable')
+  reportConnectionHealth(path, 'unavailable', 'CONNECTION_FAILED')
   const isTimeout = error instanceof DOMException && error.name === 'TimeoutError'
   return new ApiError(503, 'CONNECTION_FAILED', isTimeout ? error.message : NO_CONNECTION_MESSAGE)
 }
@@ -183,7 +183,7 @@ function apiUrl(path: string): string {
 async function responseError(path: string, response: Response): Promise<ApiError> {
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(response)
   if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code)
-  if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable')
+  if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable', code)
   const error = new ApiError(response.status, code, message)
   error.retryAfter = Number(response.headers.get('retry-after')) || undefined
   return error

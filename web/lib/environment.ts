@@ -8,8 +8,6 @@ export interface Environment {
   isVisible(): boolean
   /** Calls `run` when the user returns to the page or the network is back. The returned function unsubscribes it. */
   onReturn(run: () => void): () => void
-  /** Reports that the network is back. The browser only notices that if the device itself was disconnected. */
-  reportReturn(): void
   /** Whether the page is in the background of a phone, which may suspend or close it without asking. */
   isSuspended(): boolean
   /** Calls `run` when that begins. The returned function unsubscribes it. */
@@ -36,7 +34,6 @@ export const pageEnvironment: Environment = {
     document.addEventListener('visibilitychange', () => document.hidden || run(), { signal })
     return () => end.abort()
   },
-  reportReturn: () => void window.dispatchEvent(new Event(RETURN_EVENT)),
   isSuspended,
   onSuspend(run) {
     const listener = () => isSuspended() && run()
@@ -50,6 +47,11 @@ export const pageEnvironment: Environment = {
     narrowQuery.addEventListener('change', run)
     return () => narrowQuery.removeEventListener('change', run)
   },
+}
+
+/** Reports that the network is back. The browser only notices that if the device itself was disconnected. */
+export function reportReturn(): void {
+  window.dispatchEvent(new Event(RETURN_EVENT))
 }
 
 function isSuspended(): boolean {

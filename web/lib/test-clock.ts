@@ -47,7 +47,6 @@ export function testEnvironment(clock: TestClock): Environment {
     clock,
     isVisible: () => true,
     onReturn: clock.onReturn,
-    reportReturn: clock.triggerReturn,
     addUnsavedWork: () => () => {},
     isSuspended: () => false,
     onSuspend: () => () => {},

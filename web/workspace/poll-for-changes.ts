@@ -58,8 +58,6 @@ export function pollForChanges({
       const state = await readState(controller.signal)
       onResponse?.()
       if (failures >= FAILURES_UNTIL_OUTAGE) onConnectionChange?.(null)
-      // After a tunnel, for example, load what could not load there.
-      if (failures > 0) environment.reportReturn()
       failures = 0
       const hasChanged = state !== currentState()
       // Some servers report a change slightly before their lists include it. So changes by others are loaded a second

@@ -81,8 +81,6 @@ export class StoreCore extends Store<MailState> {
   prefetched?: Prefetch
   /** Whether this page has changed messages since the list was last compared with the server. */
   hasOwnChanges = false
-  /** Whether the open message could not load because the mail server didn't respond. */
-  isMessageUnreachable = false
   /** Cancels the request for the complete body. */
   abortBodyLoad = () => {}
   /** The last folder that was to be created, if its response never arrived. */

@@ -158,23 +158,17 @@ test('navigation keeps its position when the open message is moved or deleted el
   expect(mail().selected).toBe('m2')
 })
 
-test.each([
-  ['the network is back', (clock: TestClock) => clock.triggerReturn(), true],
-  ['the server can be reached again, as after a tunnel', (clock: TestClock) => clock.advance(10_000), true],
-  ['only its connection was dead, as after sleep', (clock: TestClock) => clock.advance(10_000), false],
-])('a message that failed to load is loaded when %s', async (_, reconnect, isOutage) => {
+test('a message that failed to load is loaded when the network is back', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)
-  const fail = () => {
-    throw new ApiError(502, 'CONNECTION_FAILED', 'Offline.')
+  server.beforeResponse.message = () => {
+    throw new Error('Offline.')
   }
-  server.beforeResponse = { message: fail, ...(isOutage && { mailState: fail }) }
-  await clock.advance(10_000)
   mail().select('m2')
   await flushPromises()
   expect(mail().detailError).toBe('Offline.')
   server.beforeResponse = {}
-  await reconnect(clock)
+  await clock.triggerReturn()
   expect(mail()).toMatchObject({ detailError: '', message: { id: 'm2' } })
 })
 

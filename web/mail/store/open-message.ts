@@ -197,7 +197,6 @@ function loadMessage(core: StoreCore, id: string): () => void {
     (message) => core.set({ opened: correct(message), detailLoading: false }),
     (error) => {
       const detailError = errorMessage(error, 'This message could not load.')
-      core.isMessageUnreachable = error instanceof ApiError && error.code === 'CONNECTION_FAILED'
       core.set({ detailError, detailUnshowable: isDisplayError(error), detailLoading: false })
       // The list is outdated. Another device may have just saved this draft again, which replaces it.
       if (isGone(error)) core.checkMail()

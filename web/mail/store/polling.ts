@@ -1,7 +1,6 @@
 import { pollForChanges } from '../../workspace/poll-for-changes.ts'
 import type { StoreCore } from './core.ts'
 import { hasFolder, refreshMailboxes } from './load-mail.ts'
-import { reloadMessage } from './open-message.ts'
 import { hasUnsentReply } from './replying.ts'
 
 /** Checks for mail that was changed elsewhere, and updates the list. */
@@ -20,8 +19,6 @@ export function pollMailState(core: StoreCore): void {
           // If the list could not load while the server was unreachable, load it now.
           const { error, position } = core.list.state
           if (error && !position) core.list.sync()
-          // After a computer has slept, only some of its connections to the server may be dead.
-          if (core.state.detailError && core.isMessageUnreachable) reloadMessage(core)
         },
         refresh: (signal) => refreshList(core, signal),
         hasOwnChange: () => {
