@@ -645,6 +645,20 @@ test.each([
   expect(written()).toBe(moved)
 })
 
+test('a word from a heading or list that is pasted or dragged in front of a line does not change its format', async () => {
+  const { text, written } = await open('<h2>Trip</h2><ul><li>coat</li><li>boots</li></ul><p>costs</p>')
+  const line = text.getByText('costs')
+  await userEvent.tripleClick(text.getByText('Trip'))
+  await userEvent.copy()
+  await userEvent.click(line, { position: { x: 0, y: 5 } })
+  await userEvent.paste()
+  await userEvent.tripleClick(text.getByText('boots'))
+  const { x, y } = line.element().getBoundingClientRect()
+  const options = { dataTransfer: new DataTransfer(), clientX: x, clientY: y + 5, bubbles: true, cancelable: true }
+  for (const type of ['dragstart', 'drop']) text.element().dispatchEvent(new DragEvent(type, options))
+  expect(written()).toMatch(/^<h2>Trip<\/h2><ul><li>coat<\/li><li>.*<br><\/p><\/li><\/ul><p>bootsTripcosts<\/p>$/)
+})
+
 test('an image below the text of a cell stays below it', async () => {
   const cell = (html: string) => `<table><tr><td>${html}</td></tr></table><p>x</p>`
   const logo = '<img src="cid:a@tavro.invalid" alt="">'

@@ -1,4 +1,5 @@
 import { type Node as DocumentNode, type Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
@@ -14,24 +15,53 @@ export function withoutNextBlock(slice: Slice): Slice {
 }
 
 /**
- * Pastes whole lines above the one at whose start the caret is. ProseMirror would exchange their formats, or move the
- * first item out of a list when another one is pasted above it.
+ * Pastes text in front of a line. ProseMirror would exchange their formats, so that a word from a heading would make the
+ * line a heading, too.
  */
-export function pasteLinesAbove(view: EditorView, slice: Slice): boolean {
-  const lines = wholeLines(slice)
-  const tr = view.state.tr.deleteSelection()
+export function pasteBeforeLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
   const { $from } = tr.selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
-  if (!lines || !isAtStart || !isComplete(lines)) return false
+  if (!isAtStart) return false
+  const text = textInLine(slice)
+  const lines = wholeLines(slice)
+  if (text && $from.parent.canReplace(0, 0, text)) tr.insert($from.pos, text)
+  else if (!lines || !isComplete(lines) || !insertLinesAbove(tr, lines)) return false
+  view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
+}
+
+/** Drops text that is dragged to the start of a line as if it were pasted there. */
+export function dropBeforeLine(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
+  const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
+  if (!target || slice.openStart === 0) return false
+  const { tr } = view.state
+  if (isMoved) tr.deleteSelection()
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(target.pos))))
+  view.focus()
+  return pasteBeforeLine(view, slice, tr)
+}
+
+/** Returns text that was copied from within a line. */
+function textInLine({ content, openStart, openEnd }: Slice): Fragment | undefined {
+  let node = content.firstChild
+  for (let depth = Math.min(openStart, openEnd); node && depth > 0 && content.childCount === 1; depth--) {
+    if (node.isTextblock) return node.content
+    content = node.content
+    node = content.firstChild
+  }
+  return undefined
+}
+
+/** Inserts whole lines above the one with the caret. Items are added to a list, and quoted lines to a quote. */
+function insertLinesAbove(tr: Transaction, lines: Fragment): boolean {
+  const { $from } = tr.selection
   const depths = startDepths($from)
-  // Items are added to a list, and quoted lines to a quote.
   const { firstChild: list, childCount } = lines
   const listDepth = childCount === 1 ? depths.find((depth) => isSameKind($from.node(depth - 1), list!)) : undefined
   const [depth, inserted] = listDepth ? [listDepth, list!.content] : [depths.at(-1)!, lines]
   const index = $from.index(depth - 1)
   if (!$from.node(depth - 1).canReplace(index, index, inserted)) return false
-  tr.insert($from.before(depth), inserted).setMeta('paste', true).setMeta('uiEvent', 'paste')
-  view.dispatch(tr.scrollIntoView())
+  tr.insert($from.before(depth), inserted)
   return true
 }
 
