@@ -243,6 +243,40 @@ test('delivers each reminder of an event, although Stalwart may send only the fi
     ])
 })
 
+test('guests can respond to an occurrence soon after another one, although Stalwart ignores them at first', async () => {
+  const { id: accountId, calendars } = mail.account(anna.login)
+  const start = Temporal.Now.plainDateTimeISO('UTC')
+    .add({ minutes: 10, seconds: 3 })
+    .toString({ smallestUnit: 'second' })
+  const guest = ({ login }: { login: string }) => ({ '@type': 'Participant', calendarAddress: `mailto:${login}` })
+  const participants = { anna: { ...guest(anna), roles: { owner: true } }, ann: guest(ann), ben: guest(ben) }
+  const alert = { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT10M' } }
+  const { id, content } = calendars.addEvent({
+    calendarIds: new Set([calendars.calendars.all()[0]!.id]),
+    content: {
+      ...{ '@type': 'Event', uid: 'choir', title: 'Choir', start, duration: 'PT1H', timeZone: 'Etc/UTC' },
+      ...{ recurrenceRule: { '@type': 'RecurrenceRule', frequency: 'daily' }, alerts: { 1: alert }, participants },
+    },
+  })
+  const client = new Client(tavro.url)
+  await client.signIn(anna.login, anna.password)
+  const listener = new EventStream(await open(client, 'api/calendar-alerts', [['accountId', accountId]]))
+  expect(await listener.next()).toEqual(['ready', {}])
+  await expect.poll(() => mail.seen.filter(({ at }) => at === 'CalendarEvent/query').length).toBeGreaterThan(1)
+
+  const tomorrow = Temporal.PlainDateTime.from(start).add({ days: 1 }).toString({ smallestUnit: 'second' })
+  const response = { ...participants.ben, participationStatus: 'declined' }
+  const exception = { participants: { anna: participants.anna, ben: response } }
+  content.recurrenceOverrides = { [tomorrow]: exception }
+  calendars.events.recordUpdate(id)
+  // The calendar is checked again when a reminder is due.
+  expect(await listener.next()).toMatchObject(['calendarAlert', { uid: 'choir' }])
+  const invited = { ...exception.participants, ann: expect.anything() }
+  await expect
+    .poll(() => calendars.events.get(id)!.content.recurrenceOverrides)
+    .toMatchObject({ [tomorrow]: { participants: invited } })
+})
+
 test.each<[string, string, string[][], object, number, string]>([
   ['another site', 'api/calendar-alerts-connections', [], { origin: 'https://elsewhere.test' }, 403, 'INVALID_ORIGIN'],
   ['a missing connection', 'api/calendar-alerts-connections', [], {}, 400, 'INVALID_CONNECTION'],

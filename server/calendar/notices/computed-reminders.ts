@@ -52,6 +52,8 @@ interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
   since: number
   /** Called when all reminders until a time have been passed on. */
   delivered: (time: number) => unknown
+  /** Called when events have changed. */
+  changed: () => unknown
 }
 
 /**
@@ -61,12 +63,15 @@ interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
 export async function watchComputedReminders(
   connection: JmapConnection,
   accountId: string,
-  { signal, receive, zone, since, delivered }: WatchOptions,
+  { signal, receive, zone, since, delivered, changed }: WatchOptions,
 ): Promise<void> {
   const calendars = new CalendarsJmap(connection, accountId)
+  let state: string | undefined
   for (let checked = Math.min(since, Date.now()); !signal.aborted; ) {
     // If this fails, the reminders are passed on after the next attempt.
     const schedule = await readSchedule(calendars, zone).catch(() => undefined)
+    if (schedule && state !== undefined && schedule.state !== state) changed()
+    state = schedule?.state ?? state
     const now = Date.now()
     let next = now + CHECK_INTERVAL_MS
     for (const { notice } of schedule?.reminders ?? []) {

@@ -47,7 +47,8 @@ async function streamReminders(connection: JmapConnection, listener: ReminderLis
   const { accounts, isSelection, zone } = listener
   const end = new AbortController()
   const signal = AbortSignal.any([listener.signal, end.signal])
-  for (const accountId of accounts) awaitLater(completeExceptions(connection, accountId))
+  const complete = (accountId: string) => awaitLater(completeExceptions(connection, accountId))
+  accounts.forEach(complete)
   const isComputedFor = (accountId: string) =>
     connection.isStalwart && (isSelection || !isLeftOut(connection, accountId))
   const times = new Map(accounts.filter(isComputedFor).map((accountId) => [accountId, listener.since]))
@@ -58,7 +59,9 @@ async function streamReminders(connection: JmapConnection, listener: ReminderLis
         times.set(accountId, time)
         return listener.delivered(Math.min(...times.values()))
       }
-      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, delivered }))
+      // Soon after each reply, because Stalwart ignores those of other guests to the same occurrence until then.
+      const changed = () => complete(accountId)
+      awaitLater(watchComputedReminders(connection, accountId, { ...listener, signal, delivered, changed }))
     }
   }
   const receive = (notice: CalendarAlertNotice) =>
