@@ -71,6 +71,13 @@ test.each([
   expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe(expected)
 })
 
+test("a reply to the user's own message doesn't go to the Reply-To address that they have set for it", () => {
+  const people = { from: ['me@tavro.test'], to: ['ann@far.test'], replyTo: ['office@tavro.test'] }
+  const sent = { ...message, ...addressed(people), mailboxIds: { sent: true } }
+  const options = { identities: senders, sentMailbox: { id: 'sent' } } as WritingOptions
+  expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe('ann@far.test')
+})
+
 test('a reply to a list message from somebody with the same name is addressed to that person', () => {
   const namesake = {
     ...message,

@@ -54,18 +54,16 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
   const { identities } = options
   if (mode === 'copy') return copyDraft(message, identities)
   const forward = mode === 'forward'
-  const { addresses } = message
+  const isSent = isSentMessage(message, options)
+  // In the user's own messages, Reply-To only says where their recipients should reply.
+  const addresses = isSent ? { ...message.addresses, replyTo: [] } : message.addresses
   const identity = replyIdentity(identities, message)
   const fromEmail = wildcardIdentity(identity)
     ? [addresses.to, addresses.cc, addresses.from].flat().find((address) => matchesIdentityAddress(identity, address))
     : undefined
   // The other members of a group expect the reply, too.
   const ownIdentities = identities.filter((each) => !each.isGroup || each === identity)
-  const ownAddresses = [
-    ...ownIdentities.map(({ email }) => email),
-    fromEmail ?? '',
-    ...(isSentMessage(message, options) ? addresses.from : []),
-  ]
+  const ownAddresses = [...ownIdentities.map(({ email }) => email), fromEmail ?? '', ...(isSent ? addresses.from : [])]
   const { text, shortened } = quotedText(message, forward)
   const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)

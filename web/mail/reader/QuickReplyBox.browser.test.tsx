@@ -30,6 +30,15 @@ test('below mail between two accounts of the user, the label names the other one
   await expect.element(screen.getByRole('textbox', { name: 'Quick reply to Ann' })).toBeVisible()
 })
 
+test('below a sent message, the label names its recipient instead of the reply address of the user', async () => {
+  const message = testMessage({ mailboxIds: { sent: true } })
+  Object.assign(message.addresses, { to: ['ann@example.org'], replyTo: ['office@example.org'] })
+  const options = { identities: [{ email: 'bo@example.org' }], sentMailbox: { id: 'sent' } } as WritingOptions
+  const workspace = testWorkspace({}, options)
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={message} />, workspace))
+  await expect.element(screen.getByRole('textbox', { name: 'Quick reply to ann@example.org' })).toBeVisible()
+})
+
 test('Escape leaves the field, unless it belongs to an input method', async () => {
   const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
   const field = screen.getByRole('textbox')
