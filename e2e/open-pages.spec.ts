@@ -141,6 +141,11 @@ test.describe('left open for days', () => {
       await page.clock.runFor('00:10')
       await expect(footer(page)).toContainText(/No connection since \d/, { timeout: 100 })
     }).toPass()
+    await page.setViewportSize({ width: 320, height: 560 })
+    for (const section of ['Calendar', 'Contacts', 'Files', 'Mail']) {
+      await page.getByRole('button', { name: section, exact: true }).click()
+      await expect(page.getByText(/^No connection since \d/).filter({ visible: true })).toBeInViewport({ ratio: 1 })
+    }
     await page.unrouteAll()
     await page.clock.runFor('00:11')
     await expect(footer(page)).toContainText('Connected mail')

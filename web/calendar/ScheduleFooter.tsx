@@ -4,7 +4,7 @@ import { pluralize } from '../lib/pluralize.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useOutage } from '../workspace/use-outage.ts'
+import { Outage } from '../workspace/Outage.tsx'
 import { LeftOutSeries } from './LeftOutSeries.tsx'
 import type { DayIndex } from './loading/day-index.ts'
 import type { LoadedEvents } from './loading/loaded-events.ts'
@@ -23,7 +23,6 @@ interface ScheduleFooterProps {
 /** Shows the number of events and tasks, and the time zone. */
 export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }: ScheduleFooterProps) {
   const calendar = useCalendar()
-  const outage = useOutage()
   const zone = useStore(calendar, (state) => state.selection.zone)
   const { loading, error } = useStore(events, (state) => state)
   const isSilent = useStore(events, () => events.isAutoRefreshed)
@@ -45,7 +44,7 @@ export function ScheduleFooter({ events, index, visibleDays, countSuffix = '' }:
           Load more events
         </button>
       )}
-      <span>{outage || timeZoneName(zone).replaceAll('_', ' ')}</span>
+      <Outage>{timeZoneName(zone).replaceAll('_', ' ')}</Outage>
     </footer>
   )
 }

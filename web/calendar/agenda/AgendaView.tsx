@@ -6,7 +6,7 @@ import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
-import { useOutage } from '../../workspace/use-outage.ts'
+import { Outage } from '../../workspace/Outage.tsx'
 import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
 import { EventRow } from '../rows/EventRow.tsx'
@@ -37,7 +37,6 @@ function Agenda({ positionKey }: { positionKey: string }) {
   const events = useLoadedEvents(() => initialAgendaWindows(initialDay), 'Agenda could not load.')
   const { windows, loading, error } = useStore(events, (state) => state)
   const isSilent = useStore(events, () => events.isAutoRefreshed)
-  const outage = useOutage()
 
   const today = useToday()
   const index = useDayIndex(windows)
@@ -131,9 +130,9 @@ function Agenda({ positionKey }: { positionKey: string }) {
             Load more agenda events
           </button>
         )}
-        <span>
-          <bdi>{outage || rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</bdi>
-        </span>
+        <Outage>
+          <bdi>{rangeText(dateOf(windows[0]!.after), addDays(dateOf(windows.at(-1)!.before), -1))}</bdi>
+        </Outage>
       </footer>
     </div>
   )

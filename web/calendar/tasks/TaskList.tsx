@@ -9,7 +9,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
-import { useOutage } from '../../workspace/use-outage.ts'
+import { Outage } from '../../workspace/Outage.tsx'
 import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
 import { groupTasks } from './task-groups.ts'
 import { ALL_TASKS, taskPages } from './task-pages.ts'
@@ -30,7 +30,6 @@ function Tasks() {
   const events = useLoadedEvents(() => [ALL_TASKS], 'Tasks could not load.', 1, taskPages)
   const { windows, loading, error } = useStore(events, (state) => state)
   const isSilent = useStore(events, () => events.isAutoRefreshed)
-  const outage = useOutage()
   const zone = useStore(calendar, ({ selection }) => selection.zone)
   const filter = useStore(calendar, () => calendar.filter)
   const calendarsReady = useStore(calendar, (state) => state.calendarsReady && !state.calendarsError)
@@ -88,7 +87,7 @@ function Tasks() {
             Load more tasks
           </button>
         )}
-        {outage && <span>{outage}</span>}
+        <Outage />
       </footer>
     </section>
   )

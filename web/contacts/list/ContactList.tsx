@@ -12,7 +12,7 @@ import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
-import { useOutage } from '../../workspace/use-outage.ts'
+import { Outage } from '../../workspace/Outage.tsx'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { type Contacts, MAX_SELECTED } from '../contacts-store.ts'
 import { CONTACT_SORT_LABELS, headingOf } from '../contacts-view.ts'
@@ -138,7 +138,6 @@ function ContactRows() {
 
 function ListFooter() {
   const contacts = useContacts()
-  const outage = useOutage()
   const { query, sort, category, uncategorized } = useStore(contacts, ({ view }) => view)
   const { rows, total, loading } = useStore(contacts.list, (state) => state)
   const count = `${rows.length.toLocaleString()}${typeof total === 'number' ? ` of ${total.toLocaleString()}` : ''}`
@@ -150,7 +149,7 @@ function ListFooter() {
         {count} contacts · {CONTACT_SORT_LABELS[sort]}
         {filter}
       </span>
-      {outage && <span>{outage}</span>}
+      <Outage />
       <IconButton name="rotate-cw" label="Refresh contacts" disabled={loading} onClick={contacts.refresh} />
     </footer>
   )

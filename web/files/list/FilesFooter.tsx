@@ -1,12 +1,11 @@
 import { useStore } from '../../lib/use-store.ts'
 import { CLASS } from '../../ui/class-names.ts'
-import { useOutage } from '../../workspace/use-outage.ts'
+import { Outage } from '../../workspace/Outage.tsx'
 import { useFiles } from '../use-files.ts'
 import '../../ui/list-footer.css'
 
 export function FilesFooter() {
   const files = useFiles()
-  const outage = useOutage()
   const source = useStore(files, () => files.source)
   const { rows, total, lastPage } = useStore(files.list, (state) => state)
   const isSearch = useStore(files, ({ view }) => view.query !== '')
@@ -27,7 +26,7 @@ export function FilesFooter() {
       <span role={isSearch ? 'status' : undefined}>
         {lastPage ? `${count} items${isSearch ? ' matching this search' : ''}` : 'File storage'}
       </span>
-      <span>{outage || (lastPage?.writable ? 'Connected storage' : 'Browse & download')}</span>
+      <Outage>{lastPage?.writable ? 'Connected storage' : 'Browse & download'}</Outage>
     </footer>
   )
 }

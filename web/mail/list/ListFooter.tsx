@@ -1,6 +1,6 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { useOutage } from '../../workspace/use-outage.ts'
+import { Outage } from '../../workspace/Outage.tsx'
 import type { Organize } from '../actions.ts'
 import type { MailController } from '../store/mail-controller.ts'
 import { useMail } from '../use-mail.ts'
@@ -14,7 +14,6 @@ interface ListFooterProps {
 }
 
 export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps) {
-  const outage = useOutage()
   const location = useMail(locationText)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
@@ -35,7 +34,7 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   return (
     <footer className={CLASS.listFooter}>
       <Icon name="mail" />
-      <span>{outage || location}</span>
+      <Outage>{location}</Outage>
       {/* Screen readers announce the number of results. */}
       <span role={searching ? 'status' : undefined}>{count} messages</span>
     </footer>
