@@ -140,6 +140,15 @@ test('phones show the whole form of a contact whose name is an address', async (
   expect(await form.evaluate((body) => body.scrollWidth - body.clientWidth)).toBe(0)
 })
 
+test('phones move the focus to a new contact', async ({ page }) => {
+  await page.setViewportSize({ width: 360, height: 740 })
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'New Contact' }).click()
+  await page.getByLabel('Contact display name').pressSequentially('Halima Yusuf')
+  await page.getByRole('button', { name: 'Save contact' }).click()
+  await expect(page.getByRole('heading', { name: 'Halima Yusuf' })).toBeFocused()
+})
+
 test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')

@@ -72,9 +72,10 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   useStore(contacts.workspace.commands, ({ compose }) => compose)
   const actions = contactActions(contacts, contact)
   const heading = useRef<HTMLHeadingElement>(null)
-  // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first.
+  // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first. On
+  // phones, the focus may be lost already, because the contact covers everything else.
   useEffect(() => {
-    if (document.activeElement?.closest('.contact-list')) heading.current?.focus({ preventScroll: true })
+    if (document.activeElement?.matches('body, .contact-list *')) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
     <article ref={(pane) => (pane ? addToContextMenu(pane, () => menuItems(actions)) : undefined)}>
