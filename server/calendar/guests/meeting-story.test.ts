@@ -274,8 +274,11 @@ test('a reply to the series also counts for an occurrence in another room', asyn
   const { content } = mail.account(host.login).calendars.events.all().at(-1)!
   for (const id of Object.keys(content.participants as JsonObject))
     await changeElsewhere({ [`participants/${id}/participationStatus`]: 'accepted' })
-  const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
-  expect(participants.map(({ status }) => status)).toEqual(['accepted', 'accepted'])
+  const statuses = async ({ reader, occurrences }: Person) =>
+    (await reader.event((await occurrences())[1]!.id)).participants.map(({ status }) => status)
+  expect(await statuses(host)).toEqual(['accepted', 'accepted'])
+  await host.change({ title: 'Concert' })
+  expect(await statuses(ben)).toEqual(['accepted', 'accepted'])
   await host.change({ kind: 'delete' })
   await ben.remove((await ben.occurrences())[0]!, 'series')
   newRecipients()
