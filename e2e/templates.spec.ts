@@ -82,6 +82,8 @@ test('creates a template in the settings and inserts it into a message, with fie
   await composer.getByLabel('Message body').fill('Prices:\n  one\tfive')
   await composer.getByRole('button', { name: 'Templates' }).click()
   await dialog.getByRole('button', { name: /^Pictured/ }).click()
+  // Dark words and colored cells would be hard to read on the page's own background.
+  await expect(dialog.locator('.template-preview .rich-text')).toHaveCSS('background-color', 'rgb(255, 255, 255)')
   await dialog.getByRole('button', { name: 'Insert template' }).click()
   const text = composer.locator('.rich-text')
   await expect(text).toBeFocused()
