@@ -6,7 +6,7 @@ import type { StoreCore } from './core.ts'
 import type { UndoChange } from './mail-controller.ts'
 import { deselect } from './open-message.ts'
 import { leavesList } from './pending-changes.ts'
-import { withRow } from './row-order.ts'
+import { rowKey, withRow } from './row-order.ts'
 import { matchesView, viewKey } from './view.ts'
 
 interface ResultOptions {
@@ -44,6 +44,7 @@ export function applyChangeResult(
   }
 
   const changed = { ...(row ?? item), ...patch }
+  const conversation = rows.find((other) => rowKey(other) === `thread:${item.threadId}`)
   // The response to another change may already have updated the row.
   const leaves = [row ?? item, item].some((before) => leavesList(before, changed, belongs))
   if (belongs(changed)) {
@@ -51,6 +52,7 @@ export function applyChangeResult(
     // Search results keep moved messages, and a repeated undo may already have succeeded. At IMAP providers, such
     // messages are listed with new ids.
     else if (undone && !kept && (result.unchanged || belongs(before))) core.checkMail()
+    else if (conversation) list.set({ rows: rows.with(rows.indexOf(conversation), withMember(conversation, changed)) })
     else if (kept || undone?.view === viewKey(state)) addRow(core, changed, (kept ?? undone)?.index)
     if (kept) core.set({ kept: null })
   } else if (row && state.selected === id && (automatic || !leaves)) {
@@ -69,6 +71,10 @@ export function applyChangeResult(
 
 function isMemberOfRow(rows: MailMessage[], id: string): boolean {
   return rows.some((row) => row.threadMembers?.some((member) => member.id === id))
+}
+
+function withMember(row: MailMessage, message: MailMessage): MailMessage {
+  return { ...row, threadMembers: [...(row.threadMembers ?? []), { ...message, threadMember: true }] }
 }
 
 function addRow({ list, state }: StoreCore, row: MailMessage, index: number | undefined): void {

@@ -852,6 +852,18 @@ test('archives and restores all messages of a conversation', async () => {
   expect(server.conversations('archive')).toEqual([])
 })
 
+test('undo returns an older message to its conversation, not to a row of its own', async () => {
+  const server = new TestServer(4)
+  server.arrive(9, 't3')
+  const { mail, undo } = await openMailbox(server)
+  const before = mail().rows
+  mail().select('m3')
+  await flushPromises()
+  await mail().moveToRole('trash', 'm3')
+  await undo()
+  expect(mail().rows).toMatchObject(before)
+})
+
 test.each([
   ['archived', (mail: MailController) => mail.moveToRole('archive', 'm9')],
   ['archived with others', (mail: MailController) => mail.bulkAction('archive')],
