@@ -53,6 +53,9 @@ test('creates a template in the settings and inserts it into a message, with fie
   await dialog.getByRole('button', { name: 'Insert template' }).click()
   await expect(composer.getByLabel('Subject')).toHaveValue('Offer for <b>$&</b>')
   await expect(composer.getByLabel('Message body')).toBeFocused()
+  await page.keyboard.press('ControlOrMeta+Z')
+  await expect(composer.getByLabel('Message body')).toHaveValue('PS: see you')
+  await page.keyboard.press('ControlOrMeta+Shift+Z')
   await page.keyboard.type('And ')
   await expect(composer.getByLabel('Message body')).toHaveValue(
     'Dear <b>$&</b>, regards, Mira Lindqvist\n\nAnd PS: see you',

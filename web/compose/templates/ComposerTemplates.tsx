@@ -40,6 +40,7 @@ export function ComposerTemplates() {
   }, [hasShortcut])
 
   if (!templates) return null
+  const close = () => setOpen(false)
   return (
     <>
       <button
@@ -61,9 +62,9 @@ export function ComposerTemplates() {
           writing={{
             builtIn: composerFields(composer),
             message: { subject: composer.state.record!.draft.subject, ...textWithoutSignature(composer) },
-            insert: (filled, useSubject) => insertTemplate(composer, filled, useSubject),
+            insert: (filled, useSubject) => insertTemplate(composer, filled, useSubject, close),
           }}
-          onClose={() => setOpen(false)}
+          onClose={close}
         />
       )}
     </>
