@@ -104,12 +104,15 @@ test.each([
   expect([...mailbox.folders.keys()]).toEqual(['INBOX', 'Projects', 'Projects/Garden', 'Sent'])
 })
 
-test('says that the name is the reason if a provider refuses a folder with a dot or slash', async () => {
+test('says that the name is the reason if a provider refuses a folder with a dot, slash or quotation marks', async () => {
   const { mailbox, run } = accountWith({ INBOX: {}, Projects: {}, 'Season 25.26': {} })
-  mailbox.faults.push({ method: 'createFolder', kind: 'rejected' }, { method: 'renameFolder', kind: 'rejected' })
-  const { notCreated } = await run('set', { create: { x: { name: 'Season 26.27' } } })
-  expect(notCreated).toMatchObject({ x: { type: 'invalidProperties', properties: ['name'] } })
+  for (const name of ['Season 26.27', 'House "Foz"']) {
+    mailbox.faults.push({ method: 'createFolder', kind: 'rejected' })
+    const { notCreated } = await run('set', { create: { x: { name } } })
+    expect(notCreated).toMatchObject({ x: { type: 'invalidProperties', properties: ['name'] } })
+  }
   // Moving keeps the name.
+  mailbox.faults.push({ method: 'renameFolder', kind: 'rejected' })
   const moved = mailboxId('Season 25.26')
   const { notUpdated } = await run('set', { update: { [moved]: { name: 'Season 25.26', parentId: parent } } })
   expect(notUpdated).toMatchObject({ [moved]: { type: 'forbidden' } })

@@ -281,8 +281,8 @@ function requireFolder(folder: ListedFolder | undefined): ListedFolder {
 
 /** Returns the error for a refusal of the provider. `name` is the new name of the folder, if it gets one. */
 function toSetError(kind: FailureKind, name?: unknown): SetError {
-  // Courier separates folders with dots, but also refuses "2026/27".
-  if (kind === 'rejected' && /[/.]/.test(String(name)))
+  // Courier separates folders with dots, but also refuses "2026/27". Cyrus refuses the others.
+  if (kind === 'rejected' && /[/.%"\\^]/.test(String(name)))
     return invalidProperties('The provider refuses this name.', 'name')
   if (kind === 'exists') return invalidProperties('A folder with this name already exists.', 'name')
   return new SetError(kind === 'missing' ? 'notFound' : 'forbidden', 'The provider rejected this change.')

@@ -279,8 +279,8 @@ function rejected(error: JsonObject): Failure {
 function rejectionMessage({ type, properties, description }: JsonObject): string {
   if (type === 'mailboxHasEmail' || type === 'mailboxHasChild')
     return 'This folder is no longer empty. Refresh before trying again.'
-  // Some mail servers identify folders by their path, so names can't contain its separator.
+  // Each mail server refuses other characters, such as the separator of its paths or the wildcards of IMAP.
   if ((Array.isArray(properties) && properties.includes('name')) || description === CYRUS_INVALID_NAME)
-    return 'The mail server does not allow this name. Choose a shorter one, or one without "/" and ".".'
+    return 'The mail server does not allow this name. Choose a shorter one, or one without characters such as "/", "." and "%".'
   return 'The server rejected this folder change. Refresh and check your permissions.'
 }

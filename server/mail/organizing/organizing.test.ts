@@ -453,7 +453,7 @@ describe('folders', () => {
         : fetch(url, init)
     const actions = new MailboxActions(withChanges(connection, { fetcher: cyrus }), accountId)
     const creation = actions.manage({ kind: 'create', name: 'WS 2026/27', parentId: null })
-    await expect(creation).rejects.toMatchObject({ message: expect.stringContaining('one without "/"') })
+    await expect(creation).rejects.toMatchObject({ message: expect.stringContaining('such as "/"') })
   })
 
   test('are created and renamed while mail arrives', async () => {
