@@ -1191,6 +1191,20 @@ test.each([
   expect(lines()).toBe(expected)
 })
 
+test('Shift and Arrow Down select text together with the table below it', async () => {
+  const { text, written } = await open('<p>Ada</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
+  await text.getByText('Ada').click({ position: { x: 0, y: 5 } })
+  await userEvent.keyboard(`{Shift>}${'{ArrowDown}'.repeat(5)}{/Shift}{Delete}!`)
+  expect(written()).toBe('<p>!</p>')
+})
+
+test('Delete keeps the last cell when only the empty line below the table is selected', async () => {
+  const { text, written } = await open('<table><tr><td>4</td></tr></table><p></p><p>Bye</p>')
+  await text.getByText('4').click()
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}{Delete}!')
+  expect(written()).toContain('>4!</td>')
+})
+
 test('a digit that the keyboard of a phone inserts replaces a whole message with a table', async () => {
   const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
   await text.click()
