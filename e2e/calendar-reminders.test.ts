@@ -113,6 +113,19 @@ test('delivers reminders, rejects a third stream, and ends the others at sign-ou
   expect(await several.next()).toBeUndefined()
 })
 
+test('a restart of Tavro ends a stream without reporting that the sign-in has expired', async () => {
+  const restarted = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  const client = new Client(restarted.url)
+  const { primaryCalendarAccountId, connectionId, connectionVersion } = await client.signIn(ann.login, ann.password)
+  const source = JSON.stringify({ connectionId, connectionVersion, accounts: [primaryCalendarAccountId] })
+  const stream = new EventStream(await open(client, 'api/calendar-alerts-connections', [['source', source]]))
+  expect(await stream.next()).toEqual(['ready', {}])
+  expect(await stream.next()).toEqual(['sourceReady', { connectionId, connectionVersion }])
+  restarted.application.close()
+  expect(await stream.next()).toBeUndefined()
+  await restarted.close()
+})
+
 test('a stream can be opened again whenever its connection breaks, even if the server has not noticed that', async () => {
   const client = new Client(tavro.url)
   const { primaryCalendarAccountId, connectionId, connectionVersion } = await client.signIn(ann.login, ann.password)

@@ -15,6 +15,8 @@ export class OpenStreams {
   /** With the id that the page has given to each. */
   readonly #all = new Map<AbortController, string | null>()
   readonly #now: () => number
+  /** Whether the application is closing. The sign-ins remain valid. */
+  isClosed = false
 
   constructor(now: () => number) {
     this.#now = now
@@ -68,6 +70,7 @@ export class OpenStreams {
   }
 
   close(): void {
+    this.isClosed = true
     for (const stream of this.#all.keys()) stream.abort()
   }
 }

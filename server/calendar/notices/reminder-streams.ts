@@ -220,7 +220,7 @@ async function forwardReminders(
         await sleep(RETRY_DELAY_MS, undefined, { signal }).catch(() => {})
       }
     }
-    if (!stop.signal.aborted) await sendError('SESSION_EXPIRED')
+    if (!stop.signal.aborted && !streams.isClosed) await sendError('SESSION_EXPIRED')
   }
   await streams.run(session, forward, { id: query.get('stream') })
 }
