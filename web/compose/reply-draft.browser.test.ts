@@ -71,11 +71,15 @@ test.each([
   expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe(expected)
 })
 
-test("a reply to the user's own message doesn't go to the Reply-To address that they have set for it", () => {
-  const people = { from: ['me@tavro.test'], to: ['ann@far.test'], replyTo: ['office@tavro.test'] }
-  const sent = { ...message, ...addressed(people), mailboxIds: { sent: true } }
-  const options = { identities: senders, sentMailbox: { id: 'sent' } } as WritingOptions
-  expect(buildReplyDraft({ mode: 'reply', message: sent }, options).draft.to).toBe('ann@far.test')
+test.each([
+  ["the user's sent message", 'sent', 'office@tavro.test', 'bo@far.test'],
+  ["a message from the user's web form", 'inbox', 'ann@far.test', 'ann@far.test'],
+])('a reply to %s is addressed to the other person', (_, folder, replyTo, expected) => {
+  const people = addressed({ from: ['me@tavro.test'], to: ['bo@far.test'], replyTo: [replyTo] })
+  const own = { ...message, ...people, mailboxIds: { [folder]: true } }
+  const identities = senders.map((sender) => ({ ...sender, name: message.from }))
+  const options = { identities, sentMailbox: { id: 'sent' } } as WritingOptions
+  expect(buildReplyDraft({ mode: 'reply', message: own }, options).draft.to).toBe(expected)
 })
 
 test('a reply to a list message from somebody with the same name is addressed to that person', () => {

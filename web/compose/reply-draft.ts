@@ -8,7 +8,7 @@ import { NO_SUBJECT } from '../api/normalize-message.ts'
 import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
-import { isSentMessage } from '../workspace/is-sent-message.ts'
+import { isInSentFolder, isSentMessage } from '../workspace/is-sent-message.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import { matchesIdentityAddress } from './sender.ts'
@@ -54,16 +54,20 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
   const { identities } = options
   if (mode === 'copy') return copyDraft(message, identities)
   const forward = mode === 'forward'
-  const isSent = isSentMessage(message, options)
-  // In the user's own messages, Reply-To only says where their recipients should reply.
-  const addresses = isSent ? { ...message.addresses, replyTo: [] } : message.addresses
+  // In a sent message, Reply-To is for its recipients. The user's web form also sends in their name, but names a customer.
+  const hasOwnReplyTo = isInSentFolder(message, options.sentMailbox)
+  const addresses = hasOwnReplyTo ? { ...message.addresses, replyTo: [] } : message.addresses
   const identity = replyIdentity(identities, message)
   const fromEmail = wildcardIdentity(identity)
     ? [addresses.to, addresses.cc, addresses.from].flat().find((address) => matchesIdentityAddress(identity, address))
     : undefined
   // The other members of a group expect the reply, too.
   const ownIdentities = identities.filter((each) => !each.isGroup || each === identity)
-  const ownAddresses = [...ownIdentities.map(({ email }) => email), fromEmail ?? '', ...(isSent ? addresses.from : [])]
+  const ownAddresses = [
+    ...ownIdentities.map(({ email }) => email),
+    fromEmail ?? '',
+    ...(isSentMessage(message, options) ? addresses.from : []),
+  ]
   const { text, shortened } = quotedText(message, forward)
   const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)

@@ -7,14 +7,18 @@ interface OwnMail {
   identities: Pick<SenderIdentity, 'name' | 'email' | 'isGroup'>[]
 }
 
+export function isInSentFolder({ mailboxIds }: MailMessage, sentMailbox: OwnMail['sentMailbox']): boolean {
+  return Boolean(sentMailbox && mailboxIds[sentMailbox.id])
+}
+
 /**
  * Whether the user has sent a message, also if it is from an earlier address that is no longer one of the senders. Mail
  * exported from Gmail has sent messages in the same folders as received ones. There, the user's name identifies them. A
  * received message with that name is from somebody else, or the user's own note from work.
  */
 export function isSentMessage(message: MailMessage, { sentMailbox, identities }: OwnMail): boolean {
-  const { mailboxIds, from, addresses, wasDelivered } = message
-  if (sentMailbox && mailboxIds[sentMailbox.id]) return true
+  const { from, addresses, wasDelivered } = message
+  if (isInSentFolder(message, sentMailbox)) return true
   if (wasDelivered) return false
   const hasOwnName = identities.some(({ name, isGroup }) => !isGroup && name === from)
   const isOwn = (address: string) =>

@@ -7,7 +7,7 @@ import { Icon } from '../../ui/Icon.tsx'
 import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
 import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
-import { isSentMessage } from '../../workspace/is-sent-message.ts'
+import { isInSentFolder, isSentMessage } from '../../workspace/is-sent-message.ts'
 import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
 import {
   clearQuickReplyDraft,
@@ -152,10 +152,11 @@ function useReplyRecipient(message: MailMessage): string {
   // The user's groups are other people, unless the message was sent in their name.
   const own = senders.filter((sender) => !sender.isGroup || sender.email.toLowerCase() === email.toLowerCase())
   const ownAddresses = new Set(own.map((sender) => sender.email.toLowerCase()))
-  const isSent = isSentMessage(message, { sentMailbox: options?.sentMailbox, identities: senders })
-  if (isSent) ownAddresses.add(email.toLowerCase())
+  const sentMailbox = options?.sentMailbox
+  if (isSentMessage(message, { sentMailbox, identities: senders })) ownAddresses.add(email.toLowerCase())
   const others = (list: string[]) => list.filter((address) => !ownAddresses.has(address.toLowerCase()))
-  const writers = others(addresses.replyTo.length > 0 && !isSent ? addresses.replyTo : [email])
+  const hasReplyTo = addresses.replyTo.length > 0 && !isInSentFolder(message, sentMailbox)
+  const writers = others(hasReplyTo ? addresses.replyTo : [email])
   const [first, ...more] = writers.length > 0 ? writers : others(addresses.to)
   if (first && more.length > 0) return `${first} and ${more.length} more`
   return first && first.toLowerCase() !== email.toLowerCase() ? first : from || email || 'sender'
