@@ -659,6 +659,14 @@ test('a word from a heading or list that is pasted or dragged in front of a line
   expect(written()).toMatch(/^<h2>Trip<\/h2><ul><li>coat<\/li><li>.*<br><\/p><\/li><\/ul><p>bootsTripcosts<\/p>$/)
 })
 
+test('a list that is pasted in front of a line stays separate from it, and can be continued', async () => {
+  const { text, written } = await open('<p>Kind regards</p>')
+  await text.getByText('Kind regards').click({ position: { x: 0, y: 5 } })
+  paste(text.element(), '<p>Bring:</p><ul><li>coat</li><li>boots</li></ul>')
+  await userEvent.keyboard(' (old)')
+  expect(written()).toBe('<p>Bring:</p><ul><li>coat</li><li>boots (old)</li></ul><p>Kind regards</p>')
+})
+
 test('an image below the text of a cell stays below it', async () => {
   const cell = (html: string) => `<table><tr><td>${html}</td></tr></table><p>x</p>`
   const logo = '<img src="cid:a@tavro.invalid" alt="">'

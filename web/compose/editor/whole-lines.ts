@@ -15,17 +15,19 @@ export function withoutNextBlock(slice: Slice): Slice {
 }
 
 /**
- * Pastes text in front of a line. ProseMirror would exchange their formats, so that a word from a heading would make the
- * line a heading, too.
+ * Pastes text in front of a line. ProseMirror would exchange their formats: a word from a heading would make the line a
+ * heading, and the last item of a list would continue with the text of the line.
  */
 export function pasteBeforeLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
   const { $from } = tr.selection
   const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
   if (!isAtStart) return false
   const text = textInLine(slice)
-  const lines = wholeLines(slice)
+  const lines = wholeLines(slice) ?? formattedLines(slice)
   if (text && $from.parent.canReplace(0, 0, text)) tr.insert($from.pos, text)
   else if (!lines || !isComplete(lines) || !insertLinesAbove(tr, lines)) return false
+  // Continue at the end of what was pasted.
+  if (lines === slice.content) tr.setSelection(Selection.near(tr.doc.resolve(tr.selection.$from.before()), -1))
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
@@ -71,6 +73,12 @@ function wholeLines({ content, openEnd }: Slice): Fragment | undefined {
   for (; next && next.nodeSize > 2 * open; end--) [next, open] = [next.lastChild, open - 1]
   if (!next || open === 0 || end === next.nodeSize) return
   return content.cut(0, end - next.nodeSize)
+}
+
+/** Returns all lines if the last one is in a list, a quote or the like. It can't be joined with a paragraph. */
+function formattedLines({ content }: Slice): Fragment | undefined {
+  const { lastChild } = content
+  return lastChild && lastChild.type.name !== 'paragraph' && !lastChild.isLeaf ? content : undefined
 }
 
 /** Whether it doesn't begin with an item that lacks its own text, as after a nested item was copied. */
