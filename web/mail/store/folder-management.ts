@@ -95,7 +95,8 @@ function showFolder(core: StoreCore, path: string, { originKey }: MailFolder): v
   if (renamed) core.set({ folder: renamed.id })
 }
 
+/** Leaves out the Inbox: some IMAP providers keep the folders there that are created at the top level. */
 function pathOf(id: string | null, mailboxes: MailFolder[]): string {
   const folder = mailboxes.find((each) => each.id === id)
-  return folder ? `${pathOf(folder.parentId, mailboxes)}\n${folder.name}` : ''
+  return folder && folder.role !== 'inbox' ? `${pathOf(folder.parentId, mailboxes)}\n${folder.name}` : ''
 }

@@ -668,10 +668,11 @@ test('a folder stays open when it is renamed, even if that changes its id, as at
   const server = new TestServer(1)
   const { mail } = await openMailbox(server)
   mail().changeFolder('archive')
+  const inbox = server.folders.find(({ role }) => role === 'inbox')!
   const [folder] = server.folders.filter(({ id }) => id === 'archive')
   server.beforeResponse.mailboxes = () => {
     const other = { ...folder!, id: 'a', name: 'B', originKey: 'another account' }
-    server.folders = [other, { ...folder!, id: 'b', name: 'B' }]
+    server.folders = [other, inbox, { ...folder!, id: 'b', name: 'B', parentId: inbox.id }]
   }
   const expected = { expectedName: 'archive', expectedParentId: null }
   await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
