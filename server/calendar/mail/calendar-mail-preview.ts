@@ -183,8 +183,8 @@ async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Pro
   if (!entryRead || entryRead.uid !== uid) return { exists: true }
   const { list } = await calendars.restoreEntries({ state: String(read.state), list: [entryRead] })
   const event = list[0]!
-  if (isStoredAlone(entry, event, calendars.isStalwart)) return { exists: true, event: asSingleEvent(event) }
-  if (!entry.recurrenceId) return { exists: true, event }
+  if (!entry.recurrenceId || isStoredAlone(entry, event, calendars.isStalwart))
+    return { exists: true, event: asSingleEvent(event) }
   const recurrenceId = recurrenceIdIn(entry, event, calendars.isStalwart)
   const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
   const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'

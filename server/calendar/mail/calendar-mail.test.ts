@@ -158,6 +158,9 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(another)).items).toMatchObject([
       { canAdd: false, reason: expect.stringContaining('another single occurrence') },
     ])
+    // The stored occurrence can be opened from an invitation to the whole series, and removed.
+    const series = receive('REQUEST', vevent(uid, ['RRULE:FREQ=WEEKLY;COUNT=2']))
+    expect((await preview(series)).items).toMatchObject([{ match: { event: { recurrenceId: null } } }])
   })
 
   test.runIf(isStalwart)(
