@@ -545,3 +545,15 @@ test('returns the owners of folders that are shared with the user', async () => 
   const { mailbox } = await mailboxAt(script, 'IMAP4rev1 NAMESPACE')
   expect((await mailbox.list()).folders.map(({ owner }) => owner)).toEqual([undefined, 'costa', undefined])
 })
+
+test("lists and opens shared folders also if the user's own folders have a prefix", async () => {
+  const script = {
+    NAMESPACE: ['* NAMESPACE (("INBOX." ".")) (("user." ".")) NIL'],
+    'LIST "" "*"': ['INBOX', 'INBOX.Sent', 'user.costa'].map((path) => `* LIST () "." ${path}`),
+  }
+  const { mailbox, commands } = await mailboxAt(script, 'IMAP4rev1 NAMESPACE')
+  const { folders, prefix } = await mailbox.list()
+  expect([prefix, ...folders.map(({ path }) => path)]).toEqual(['INBOX.', 'INBOX', 'INBOX.Sent', 'user.costa'])
+  await mailbox.select('user.costa')
+  expect(commands).toContain('SELECT user.costa')
+})

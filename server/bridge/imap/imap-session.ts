@@ -76,6 +76,9 @@ export class ImapSession {
   readonly #quirks: ServerQuirks
 
   constructor(client: ImapFlow, unfinished: Unfinished, quirks: ServerQuirks) {
+    const { namespace, namespaces } = client
+    // ImapFlow would add the prefix of the user's own folders, such as "INBOX.", to the paths of shared ones.
+    if (namespace && (namespaces?.other || namespaces?.shared)) client.namespace = { ...namespace, prefix: '' }
     this.#client = client as ImapFlow & ImapFlowClient
     this.#pipeline = new Pipeline(this.#client, quirks)
     this.#folder = new SelectedFolder(this.#client, this.#pipeline, quirks)
@@ -346,7 +349,7 @@ export class ImapSession {
   }
 
   get #prefix(): string {
-    return this.#client.namespace?.prefix ?? ''
+    return this.#client.namespaces?.personal[0]?.prefix ?? ''
   }
 
   #ownerOf(path: string): string | undefined {
