@@ -659,12 +659,15 @@ test('a word from a heading or list that is pasted or dragged in front of a line
   expect(written()).toMatch(/^<h2>Trip<\/h2><ul><li>coat<\/li><li>.*<br><\/p><\/li><\/ul><p>bootsTripcosts<\/p>$/)
 })
 
-test('a list that is pasted in front of a line stays separate from it, and can be continued', async () => {
-  const { text, written } = await open('<p>Kind regards</p>')
-  await text.getByText('Kind regards').click({ position: { x: 0, y: 5 } })
-  paste(text.element(), '<p>Bring:</p><ul><li>coat</li><li>boots</li></ul>')
+test.each([
+  ['before', { x: 0, y: 5 }, '<ul><li>coat</li><li>boots (old)</li></ul><p>Bring</p>'],
+  ['after', undefined, '<p>Bring</p><ul><li>coat</li><li>boots (old)</li></ul>'],
+])('a list that is pasted %s a line stays separate from it, and can be continued', async (_, position, expected) => {
+  const { text, written } = await open('<p>Bring</p>')
+  await text.getByText('Bring').click({ position })
+  paste(text.element(), '<ul><li>coat</li><li>boots</li></ul>')
   await userEvent.keyboard(' (old)')
-  expect(written()).toBe('<p>Bring:</p><ul><li>coat</li><li>boots (old)</li></ul><p>Kind regards</p>')
+  expect(written()).toBe(expected)
 })
 
 test('an image below the text of a cell stays below it', async () => {

@@ -32,7 +32,7 @@ import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
 import { restoreCaret } from './restore-caret.ts'
 import { completeCells, pasteCells } from './tables.ts'
-import { dropBeforeLine, pasteBeforeLine, withoutNextBlock } from './whole-lines.ts'
+import { dropBesideLine, pasteBesideLine, withoutNextBlock } from './whole-lines.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -116,7 +116,7 @@ export class MessageEditor {
         },
         // Files are handled by the composer.
         handleDrop: (view, event, slice, isMoved) =>
-          (event.dataTransfer?.files.length ?? 0) > 0 || dropBeforeLine(view, event, slice, isMoved),
+          (event.dataTransfer?.files.length ?? 0) > 0 || dropBesideLine(view, event, slice, isMoved),
       },
       onTransaction: ({ transaction, appendedTransactions }) =>
         this.#mapImagePosition([transaction, ...appendedTransactions]),
@@ -338,7 +338,7 @@ export class MessageEditor {
     const { state } = view
     const { name } = slice.content.lastChild?.type ?? {}
     if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
-    if (name !== 'inlineImage' && name !== 'table') return pasteBeforeLine(view, slice)
+    if (name !== 'inlineImage' && name !== 'table') return pasteBesideLine(view, slice)
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
     const below = continueBelow(transaction.replaceSelection(slice))

@@ -2,6 +2,8 @@ import { type Node as DocumentNode, type Fragment, type ResolvedPos, Slice } fro
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
+type Edge = 'start' | 'end'
+
 /**
  * With Shift and Arrow Down, people select a line up to the start of the next one. If that is a heading, or in a list or
  * quote, the text below the pasted line would become that, too.
@@ -15,32 +17,61 @@ export function withoutNextBlock(slice: Slice): Slice {
 }
 
 /**
- * Pastes text in front of a line. ProseMirror would exchange their formats: a word from a heading would make the line a
- * heading, and the last item of a list would continue with the text of the line.
+ * Pastes text at the start or end of a line. ProseMirror would exchange their formats: a word from a heading would make
+ * the line a heading, and the line would be joined with the first or last item of a list.
  */
-export function pasteBeforeLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
-  const { $from } = tr.selection
-  const isAtStart = $from.parent.isTextblock && $from.parentOffset === 0 && $from.parent.childCount > 0
-  if (!isAtStart) return false
-  const text = textInLine(slice)
-  const lines = wholeLines(slice) ?? formattedLines(slice)
-  if (text && $from.parent.canReplace(0, 0, text)) tr.insert($from.pos, text)
-  else if (!lines || !isComplete(lines) || !insertLinesAbove(tr, lines)) return false
-  // Continue at the end of what was pasted.
-  if (lines === slice.content) tr.setSelection(Selection.near(tr.doc.resolve(tr.selection.$from.before()), -1))
+export function pasteBesideLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
+  const { parent, parentOffset } = tr.selection.$from
+  if (!parent.isTextblock || parent.childCount === 0) return false
+  const isAtEnd = parentOffset === parent.content.size
+  if (!(parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))) return false
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
 
-/** Drops text that is dragged to the start of a line as if it were pasted there. */
-export function dropBeforeLine(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
+function pasteBefore(tr: Transaction, slice: Slice): boolean {
+  const { $from } = tr.selection
+  const text = textInLine(slice)
+  if (text && $from.parent.canReplace(0, 0, text)) {
+    tr.insert($from.pos, text)
+    return true
+  }
+  const lines = wholeLines(slice)
+  if (lines) return isComplete(lines) && insertLines(tr, lines, 'start')
+  const { content } = slice
+  return isFormatted(content.lastChild) && isComplete(content) && insertLines(tr, content, 'start') && continueAfter(tr)
+}
+
+function pasteAfter(tr: Transaction, slice: Slice): boolean {
+  const lines = wholeLines(slice) ?? slice.content
+  if (textInLine(slice) || !isFormatted(lines.firstChild) || !isComplete(lines)) return false
+  return insertLines(tr, lines, 'end') && continueAfter(tr)
+}
+
+/** Puts the caret at the end of what was inserted. */
+function continueAfter(tr: Transaction): true {
+  let end = 0
+  tr.mapping.maps.at(-1)!.forEach((_from, _to, _newFrom, newTo) => {
+    end = newTo
+  })
+  tr.setSelection(Selection.near(tr.doc.resolve(end), -1))
+  return true
+}
+
+/** Whether it is a list, a quote or the like, which can't be joined with a paragraph. */
+function isFormatted(block: DocumentNode | null): boolean {
+  return block !== null && block.type.name !== 'paragraph' && !block.isLeaf
+}
+
+/** Drops text that is dragged to the start or end of a line as if it were pasted there. */
+export function dropBesideLine(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
   const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
   if (!target || slice.openStart === 0) return false
   const { tr } = view.state
   if (isMoved) tr.deleteSelection()
   tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(target.pos))))
   view.focus()
-  return pasteBeforeLine(view, slice, tr)
+  return pasteBesideLine(view, slice, tr)
 }
 
 /** Returns text that was copied from within a line. */
@@ -54,16 +85,16 @@ function textInLine({ content, openStart, openEnd }: Slice): Fragment | undefine
   return undefined
 }
 
-/** Inserts whole lines above the one with the caret. Items are added to a list, and quoted lines to a quote. */
-function insertLinesAbove(tr: Transaction, lines: Fragment): boolean {
+/** Inserts lines above or below the one with the caret. Items are added to a list, and quoted lines to a quote. */
+function insertLines(tr: Transaction, lines: Fragment, edge: Edge): boolean {
   const { $from } = tr.selection
-  const depths = startDepths($from)
+  const depths = edgeDepths($from, edge)
   const { firstChild: list, childCount } = lines
   const listDepth = childCount === 1 ? depths.find((depth) => isSameKind($from.node(depth - 1), list!)) : undefined
   const [depth, inserted] = listDepth ? [listDepth, list!.content] : [depths.at(-1)!, lines]
-  const index = $from.index(depth - 1)
+  const index = edge === 'start' ? $from.index(depth - 1) : $from.indexAfter(depth - 1)
   if (!$from.node(depth - 1).canReplace(index, index, inserted)) return false
-  tr.insert($from.before(depth), inserted)
+  tr.insert(edge === 'start' ? $from.before(depth) : $from.after(depth), inserted)
   return true
 }
 
@@ -75,12 +106,6 @@ function wholeLines({ content, openEnd }: Slice): Fragment | undefined {
   return content.cut(0, end - next.nodeSize)
 }
 
-/** Returns all lines if the last one is in a list, a quote or the like. It can't be joined with a paragraph. */
-function formattedLines({ content }: Slice): Fragment | undefined {
-  const { lastChild } = content
-  return lastChild && lastChild.type.name !== 'paragraph' && !lastChild.isLeaf ? content : undefined
-}
-
 /** Whether it doesn't begin with an item that lacks its own text, as after a nested item was copied. */
 function isComplete(lines: Fragment): boolean {
   for (let node = lines.firstChild; node; node = node.firstChild)
@@ -88,11 +113,16 @@ function isComplete(lines: Fragment): boolean {
   return true
 }
 
-/** The depths of the line and of the lists and quotes that begin with it. A line that was cut above them returns there. */
-function startDepths($position: ResolvedPos): number[] {
+/**
+ * The depths of the line and of the lists and quotes that begin or end with it. A line that was cut above them returns
+ * there.
+ */
+function edgeDepths($position: ResolvedPos, edge: Edge): number[] {
   const depths = [$position.depth]
-  for (let depth = $position.depth - 1; depth > 0 && $position.index(depth) === 0; depth--) {
-    if ($position.node(depth).type.spec.isolating) break
+  for (let depth = $position.depth - 1; depth > 0; depth--) {
+    const { type, childCount } = $position.node(depth)
+    const isAtEdge = $position.index(depth) === (edge === 'start' ? 0 : childCount - 1)
+    if (!isAtEdge || type.spec.isolating) break
     depths.push(depth)
   }
   return depths
