@@ -28,6 +28,7 @@ import {
   permittedFlag,
   prefScopeOf,
 } from './rights.ts'
+import { viewKey } from './view.ts'
 
 export const BUSY = 'Wait for the current mail action to finish.'
 
@@ -134,7 +135,10 @@ async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
       }),
     )
     // An earlier attempt has succeeded, but its response never arrived. Also load what it has restored further down.
-    if (results.some(({ result }) => result?.unchanged)) core.list.sync()
+    const isRepeated = results.some(({ result }) => result?.unchanged)
+    // At IMAP providers, the messages have new ids in the folder that they leave.
+    const isElsewhere = changes.some(({ view }) => view !== viewKey(core.state))
+    if (isRepeated || isElsewhere) core.list.sync()
     const failed = results.filter(({ error }) => error)
     const { anchor } = notices.state
     if (failed.length === 0) return notices.notify('Undone.', anchor)

@@ -751,6 +751,21 @@ test('undo restores the last loaded row, and closes the message if its current f
   expect(mail()).toMatchObject({ rows: [], selected: null, total: 0 })
 })
 
+test('undo removes a message from its current folder also if it has a new id there, as at IMAP providers', async () => {
+  const server = new TestServer(2)
+  const { conversations } = server
+  server.conversations = (...args) =>
+    conversations.apply(server, args).map((one) => (one.mailboxIds.archive ? { ...one, id: 'moved' } : one))
+  const { clock, mail, ids, undo } = await openMailbox(server)
+  await mail().moveToRole('archive', 'm1')
+  mail().changeFolder('archive')
+  await clock.advance(0)
+  expect(ids()).toEqual(['moved'])
+  await undo()
+  await clock.advance(100)
+  expect(ids()).toEqual([])
+})
+
 test('messages are moved out of the folder that was open at the start', async () => {
   const server = new TestServer(3)
   server.change((messages) => messages.map((one) => ({ ...one, mailboxIds: { inbox: true, archive: true } })))
