@@ -309,6 +309,19 @@ test('a program cannot disguise itself as an image, and failed downloads are rep
   await expect(page.getByRole('alert')).toContainText('This file was removed')
 })
 
+test('a folder that could not load is loaded when people return to the files', async ({ page, tavro }) => {
+  await page.clock.install()
+  await page.route('**/api/files?*', (route) => route.abort())
+  await openFiles(page, tavro)
+  await expect(button(page, 'Refresh folder')).toBeVisible()
+  // So that no regular check loads it.
+  await page.clock.pauseAt(Date.now() + 1000)
+  await page.unrouteAll()
+  await button(page, 'Mail').click()
+  await button(page, 'Files').click()
+  await expect(row(page, 'Home')).toBeVisible()
+})
+
 test('the focus stays on the button that downloads a file', async ({ page, tavro }) => {
   await openFiles(page, tavro)
   await row(page, 'Books to read.txt').click()

@@ -112,6 +112,7 @@ export class Files extends Store<FilesState> {
       (isVisible) => {
         if (!isVisible) return
         if (list.state.position) this.#reload().catch(() => list.state.position || list.reopen())
+        else list.sync()
         return pollWhileVisible(workspace.environment, POLL_INTERVAL_MS, list.sync)
       },
     )
