@@ -18,8 +18,8 @@ import { viewKey } from './view.ts'
 export type CreateRequest = (message: MailMessage) => ChangeRequest | null
 
 export interface ChangeOptions {
-  /** Made automatically. The open message then stays in the list even if it no longer belongs there. */
-  automatic?: true
+  /** While the message is in use, it stays in the list even if it no longer belongs there. */
+  keepsRow?: true
   /** The change that is being undone. Its row returns to its old position. */
   undone?: UndoChange
   /** The id of the row to open if the open message leaves the list. */
@@ -96,11 +96,11 @@ export async function changeMessages(
 export function pendingChange(
   message: MailMessage,
   createRequest: CreateRequest,
-  { automatic, undone }: ChangeOptions = {},
+  { keepsRow, undone }: ChangeOptions = {},
 ) {
   try {
     const request = undone ? null : createRequest(message)
-    return request ? { id: message.id, request, automatic: automatic === true } : undefined
+    return request ? { id: message.id, request, keepsRow: keepsRow === true } : undefined
   } catch {
     return undefined
   }
@@ -231,10 +231,10 @@ async function callSource(source: MailSource, requests: ChangeRequest[]): Promis
 }
 
 function finish(core: StoreCore, change: QueuedChange, outcome: Outcome): void {
-  const { message, pending, undone, automatic, resolve } = change
+  const { message, pending, undone, keepsRow, resolve } = change
   if (pending) core.set({ pendingChanges: core.state.pendingChanges.filter((other) => other !== pending) })
   if (outcome.result && core.isRunning)
-    applyChangeResult(core, undone?.item ?? message, outcome.result, { undone, automatic })
+    applyChangeResult(core, undone?.item ?? message, outcome.result, { undone, keepsRow })
   resolve(outcome)
 }
 

@@ -5,13 +5,13 @@ import { patchThreadMember } from '../threads.ts'
 import type { StoreCore } from './core.ts'
 import type { UndoChange } from './mail-controller.ts'
 import { deselect } from './open-message.ts'
-import { leavesList } from './pending-changes.ts'
+import { isInUse, leavesList } from './pending-changes.ts'
 import { rowKey, withRow } from './row-order.ts'
 import { matchesView, viewKey } from './view.ts'
 
 interface ResultOptions {
   undone?: UndoChange
-  automatic?: true
+  keepsRow?: true
 }
 
 /** Applies a confirmed change to the row of a message, to the open message and to the total. */
@@ -19,7 +19,7 @@ export function applyChangeResult(
   core: StoreCore,
   item: MailMessage,
   result: MessageActionResult,
-  { undone, automatic }: ResultOptions = {},
+  { undone, keepsRow }: ResultOptions = {},
 ): void {
   const { state, list } = core
   const { id } = item
@@ -34,7 +34,7 @@ export function applyChangeResult(
   const kept = state.kept?.message.id === id ? state.kept : null
   const row = rows[index] ?? kept?.message
   if (!row && (item.threadMember || isMemberOfRow(rows, id))) {
-    const keep = (member: MailMessage) => automatic === true || belongs(member)
+    const keep = (member: MailMessage) => keepsRow === true || belongs(member)
     list.set({ rows: patchThreadMember(rows, id, patch, keep) })
     if (state.kept) {
       const [message] = patchThreadMember([state.kept.message], id, patch, keep)
@@ -55,7 +55,7 @@ export function applyChangeResult(
     else if (conversation) list.set({ rows: rows.with(rows.indexOf(conversation), withMember(conversation, changed)) })
     else if (kept || undone?.view === viewKey(state)) addRow(core, changed, (kept ?? undone)?.index)
     if (kept) core.set({ kept: null })
-  } else if (row && state.selected === id && (automatic || !leaves)) {
+  } else if (row && isInUse(state, id) && (keepsRow || !leaves)) {
     core.set({ kept: { message: changed, index: kept?.index ?? Math.max(0, index) } })
     removeRow(core, id)
   } else if (!row && !state.kept && undone?.view === viewKey(state)) {
@@ -65,7 +65,7 @@ export function applyChangeResult(
     removeRow(core, id)
     if (kept) core.set({ kept: null })
     // A message that was opened from a notification or a contact may not be in the list.
-    if (state.selected === id && leaves && !automatic) deselect(core)
+    if (state.selected === id && leaves && !keepsRow) deselect(core)
   }
 }
 

@@ -119,7 +119,10 @@ export async function setTag(core: StoreCore, keyword: string, value: boolean, i
     throw new Error('This message does not permit that tag change.')
   const done = value ? 'Tag applied' : 'Tag removed'
   const texts = { done: `${done}.`, unchanged: 'Tag already matches.' }
-  await core.workspace.attempt(() => changeOne(core, message, (current) => tagRequest(current, keyword, value), texts))
+  const createRequest: CreateRequest = (current) => tagRequest(current, keyword, value)
+  // In a list of tagged mail, people replace the tag by another one in the same dialog.
+  const options: ChangeOptions = core.state.tagEditor?.messageId === message.id ? { keepsRow: true } : {}
+  await core.workspace.attempt(() => changeOne(core, message, createRequest, texts, options))
   if (core.source.mode === 'demo') core.workspace.notices.notify(`${done} in the sample mailbox.`)
 }
 

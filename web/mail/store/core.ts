@@ -141,8 +141,9 @@ export class StoreCore extends Store<MailState> {
 
   /** The rows as the user sees them, including changes that are not confirmed yet. */
   get rows(): MailMessage[] {
-    const { kept, pendingChanges, selected, mailboxes } = this.state
-    return this.#rows(this.list.state.rows, viewKey(this.state), kept, pendingChanges, selected, mailboxes, this.source)
+    const { kept, pendingChanges, selected, tagEditor, mailboxes } = this.state
+    const dependencies = [kept, pendingChanges, selected, tagEditor, mailboxes, this.source]
+    return this.#rows(this.list.state.rows, viewKey(this.state), ...dependencies)
   }
 
   /** The open message as the user sees it, including changes that are not confirmed yet. */

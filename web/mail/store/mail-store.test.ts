@@ -310,6 +310,28 @@ test('a message found by its attachments stays in the list when it is starred', 
   expect(ids()).toEqual(['m1', 'm2'])
 })
 
+test.each([
+  ['open', 'm2'],
+  ['closed', undefined],
+])(
+  'the tag of a message that is %s can be replaced in its dialog, also in the list of that tag',
+  async (_, selected) => {
+    const server = new TestServer(2)
+    const { clock, mail, ids } = await openMailbox(server)
+    await mail().setTag('unpaid', true, 'm2')
+    mail().applySearch('', { keyword: 'unpaid' })
+    await clock.advance(1000)
+    if (selected) mail().select(selected)
+    await clock.advance(1)
+    mail().editTags('m2')
+    await mail().setTag('unpaid', false, 'm2')
+    expect(ids()).toContain('m2')
+    await mail().setTag('paid', true, 'm2')
+    expect(server.messages[1]?.keywords).toEqual(expect.objectContaining({ paid: true }))
+    expect(server.messages[1]?.keywords).not.toHaveProperty('unpaid')
+  },
+)
+
 test('an open message shows changes made elsewhere, and stays unread if the user marks it so', async () => {
   const server = new TestServer(3)
   const { clock, mail } = await openMailbox(server)

@@ -40,7 +40,7 @@ export function markOpenedRead(core: StoreCore): void {
         const mark = ([loadedRow]: MailMessage[], options: ChangeOptions) =>
           changeMessages(core, row.threadPending ? unreadIn(loadedRow!) : unread, createRequest, options)
         // No error is shown, because the user didn't ask for this change.
-        withConversations(core, [row], createRequest, mark, { automatic: true }).catch(() => marked.delete(open.id))
+        withConversations(core, [row], createRequest, mark, { keepsRow: true }).catch(() => marked.delete(open.id))
       })
     },
   )

@@ -11,8 +11,8 @@ import { matchesView } from './view.ts'
 export interface PendingChange {
   id: string
   request: ChangeRequest
-  /** Made automatically, such as marking an opened message as read. */
-  automatic: boolean
+  /** See `ChangeOptions`. */
+  keepsRow: boolean
 }
 
 /** Applies the pending changes to a message. */
@@ -39,26 +39,31 @@ function afterRequest(message: MailMessage, { type, change }: ChangeRequest, mai
 
 /** Applies the pending changes to the rows. The open message stays in a list of unread mail after it was read. */
 export function visibleRows(loadedRows: MailMessage[], state: MailState, source: MailSource): MailMessage[] {
-  const { kept, pendingChanges, mailboxes, selected, reverse } = state
+  const { kept, pendingChanges, mailboxes, reverse } = state
   const rows = kept ? withRow(loadedRows, kept.message, reverse, kept.index) : loadedRows
   if (pendingChanges.length === 0) return rows
   const changing = Map.groupBy(pendingChanges, ({ id }) => id)
   const belongs = (message: MailMessage) => matchesView(message, state, source)
-  const isAutomatic = (id: string) => changing.get(id)?.every(({ automatic }) => automatic) === true
+  const keepsRow = (id: string) => changing.get(id)?.every((change) => change.keepsRow) === true
 
   const changed = (message: MailMessage) => applyPendingChanges(message, changing.get(message.id) ?? [], mailboxes)
   const withMembers = (row: MailMessage): MailMessage => {
     if (!row.threadMembers?.some(({ id }) => changing.has(id))) return row
     const members = row.threadMembers.map(changed)
-    return { ...row, threadMembers: members.filter(({ id }, at) => isAutomatic(id) || belongs(members[at]!)) }
+    return { ...row, threadMembers: members.filter(({ id }, at) => keepsRow(id) || belongs(members[at]!)) }
   }
   return rows.flatMap((row) => {
     const updated = withMembers(row)
     if (!changing.has(row.id)) return [updated]
     const newRow = changed(updated)
-    const staysOpen = row.id === selected && (isAutomatic(row.id) || !leavesList(row, newRow, belongs))
+    const staysOpen = isInUse(state, row.id) && (keepsRow(row.id) || !leavesList(row, newRow, belongs))
     return staysOpen || belongs(newRow) ? [newRow] : []
   })
+}
+
+/** Whether a message is open, or its tags are being edited. */
+export function isInUse({ selected, tagEditor }: MailState, id: string): boolean {
+  return id === selected || id === tagEditor?.messageId
 }
 
 /**
