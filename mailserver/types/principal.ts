@@ -46,7 +46,7 @@ function propertyOf(account: Account, property: string): unknown {
 
 const conditions: Conditions<Account> = {
   name: (value: string) => (account) => account.login === value.toLowerCase(),
-  email: (value: string) => (account) => account.login === value.toLowerCase(),
+  email: (value: string) => (account) => account.identities.all().some(({ email }) => email === value.toLowerCase()),
   type: (value: string) => () => value === 'individual',
   accountIds: (value: string[]) => (account) => value.includes(account.id),
   text: (value: string) => (account) => wordsOf(value).isSubsetOf(wordsOf(`${account.login} ${account.displayName}`)),

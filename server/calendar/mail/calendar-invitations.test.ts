@@ -170,6 +170,24 @@ describe.each(servers)('$name', (server) => {
     expect(await view()).toMatchObject({ canRespond: false })
   })
 
+  test.runIf(isStalwart)('people respond for the owner of a calendar who was invited with an alias', async () => {
+    const { calendars, identities, id: owner } = mail.account(ben.login)
+    calendars.calendars.get(calendars.defaultId)!.shareWith.set(accountId, allRights(CALENDAR_RIGHTS))
+    const [identity] = identities.all()
+    identities.add({ ...identity!, id: identities.newId(), email: 'chair@tavro.test' })
+    const host = 'mailto:host@elsewhere.example'
+    const participants = {
+      host: { '@type': 'Participant', calendarAddress: host, roles: { owner: true } },
+      guest: { '@type': 'Participant', calendarAddress: 'mailto:chair@tavro.test' },
+    }
+    const uid = crypto.randomUUID()
+    const id = await put({ uid, start: '2032-05-03T10:00:00', organizerCalendarAddress: host, participants }, ben)
+    const shared = new CalendarInvitations(await connectionFor(mail, anna), owner)
+    expect(await shared.invitation(id, { uid, scope: 'series', recurrenceId: null })).toMatchObject({
+      participants: [{ address: 'mailto:chair@tavro.test' }],
+    })
+  })
+
   test.runIf(isStalwart)('a member of a group answers an invitation to its mailbox', async () => {
     const { view } = await open(await meeting())
     if (!view.available) throw new Error('No invitation')

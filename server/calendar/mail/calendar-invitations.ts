@@ -222,7 +222,7 @@ export class CalendarInvitations {
     const current = isOccurrence ? row : series
     const { isStalwart } = this.#actions.calendars
     const [respondents, identities, groups] = await Promise.all([
-      this.#actions.organizers(),
+      this.#respondents(current),
       this.#actions.identitiesOfUser(),
       // Nobody else can see to which groups the owner belongs.
       isStalwart && this.#isShared ? this.#actions.groupsOfServer() : [],
@@ -244,6 +244,14 @@ export class CalendarInvitations {
     // People who may only read a shared calendar aren't asked to respond for its owner.
     if (reason === FORBIDDEN_REASON && this.#isShared) return undefined
     return { snapshot, series, current, participants, reason, isAmbiguous }
+  }
+
+  /** Returns the addresses that the user can respond for. The owner of a shared calendar may be invited with an alias. */
+  async #respondents(event: JsonObject): Promise<JsonObject[]> {
+    const owners = await this.#actions.organizers()
+    const isKnown = ownParticipants(event, ownAddresses(owners)).length > 0
+    if (isKnown || !this.#isShared || !this.#actions.calendars.isStalwart) return owners
+    return [...owners, ...(await this.#actions.aliasesOfOwner(participantsOf(event)))]
   }
 
   /** Whether somebody else has shared this calendar with the user. */

@@ -45,6 +45,7 @@ import {
 /** For reads during which others change the same event. */
 const MAX_ATTEMPTS = 5
 const MAX_PAGES = 20
+const MAX_ALIAS_QUERIES = 100
 const PAGE_SIZE = 200
 /** Some servers list no more than a year in one response. */
 const MAX_SPAN_DAYS = 350
@@ -269,6 +270,22 @@ export class CalendarActions {
     const groups = call('Principal/get', { ids: resultReference(query, '/ids'), properties: ['email'] })
     const { list } = await groups.catch(() => ({ list: [] }))
     return Array.isArray(list) ? list.filter(isObject).map(({ email }) => ({ calendarAddress: `mailto:${email}` })) : []
+  }
+
+  /**
+   * Returns the participants whose address is an alias of the owner of this shared account. Stalwart finds people by all
+   * their addresses, but only returns the main one.
+   */
+  async aliasesOfOwner(participants: JsonObject[]): Promise<JsonObject[]> {
+    const { connection, accountId } = this.calendars
+    const call = readCall(connection, connection.session.primaryCalendarAccountId ?? accountId, IDENTITIES)
+    const queries = participants.slice(0, MAX_ALIAS_QUERIES).map(async (participant) => {
+      const query = call('Principal/query', { filter: { email: participantAddress(participant) } })
+      const { ids } = await query.catch((): JsonObject => ({}))
+      // The account has the same id as its owner.
+      return Array.isArray(ids) && ids.includes(accountId) ? [participant] : []
+    })
+    return (await Promise.all(queries)).flat()
   }
 
   /**
