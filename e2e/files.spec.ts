@@ -253,8 +253,6 @@ test('a shared folder can be read but not changed, until the access is revoked',
   await expect(sharing.getByText('No direct shares.')).toBeVisible()
   // The folder disappears automatically, and with it the open file.
   await jonas.evaluate(() => window.dispatchEvent(new Event('focus')))
-  // The session may already have been updated.
-  await expect(jonas.getByRole('alert')).toContainText(/does not permit reading|unavailable for this account/)
   await expect(row(jonas, 'start-list.csv')).toHaveCount(0)
   await expect(details(jonas)).toHaveCount(0)
   await jonas.context().close()

@@ -128,3 +128,41 @@ test('opens a shared item from its notification, even if its account is new in t
     await expect(note).toHaveCount(0)
   }
 })
+
+test('returns to the own contacts and files when a colleague stops sharing theirs', async ({ page }) => {
+  const ben = new TestClient(mail, 'ben@tavro.test', 'tavro')
+  ben.using = [...ben.using, 'urn:ietf:params:jmap:filenode']
+  const cid = mail.account('cid@tavro.test').id
+  const share = async (type: string) => {
+    const { created } = await ben.call<{ created: { new: { id: string } } }>(`${type}/set`, {
+      create: { new: { name: 'Choir' } },
+    })
+    const { id } = created.new
+    await ben.call(`${type}/set`, { update: { [id]: { [`shareWith/${cid}`]: { mayRead: true } } } })
+    return () => ben.call(`${type}/set`, { update: { [id]: { [`shareWith/${cid}`]: null } } })
+  }
+  const stops = [await share('AddressBook'), await share('FileNode')]
+  await page.clock.install()
+  await page.goto(tavro.url)
+  await signIn(page, 'cid@tavro.test')
+  const sections = [
+    {
+      name: 'Contacts',
+      account: page.getByLabel('Contact account'),
+      own: page.getByText('This address book is empty.'),
+    },
+    { name: 'Files', account: page.getByLabel('File account'), own: page.getByText('This folder is empty') },
+  ]
+  for (const { name, account } of sections) {
+    await page.getByRole('button', { name, exact: true }).click()
+    await account.selectOption('ben@tavro.test')
+    await expect(page.getByText('Choir').filter({ visible: true })).toBeVisible()
+  }
+  for (const stop of stops) await stop()
+  await page.clock.runFor(60_000)
+  for (const { name, account, own } of sections) {
+    await page.getByRole('button', { name, exact: true }).click()
+    await expect(account).toHaveCount(0)
+    await expect(own.filter({ visible: true })).toBeVisible()
+  }
+})

@@ -117,6 +117,14 @@ export class Contacts extends Store<ContactsState> {
 
     this.effect(
       () => [this.source],
+      (source) => {
+        // The current account may no longer be shared with the user.
+        const accountId = initialAccount(source, this.state.view.accountId)?.id
+        if (accountId && accountId !== this.state.view.accountId) this.showAccount(accountId)
+      },
+    )
+    this.effect(
+      () => [this.source],
       () => this.#registerCommands(),
     )
     this.effect(

@@ -84,6 +84,14 @@ export class Files extends Store<FilesState> {
     this.downloads = new Task()
 
     this.effect(
+      () => [this.source],
+      (source) => {
+        // The current account may no longer be shared with the user.
+        const accountId = initialAccount(source, this.state.view.accountId)?.id
+        if (accountId && accountId !== this.state.view.accountId) this.showAccount(accountId)
+      },
+    )
+    this.effect(
       () => [this.state.view, this.state.path, this.state.openItem, this.state.openingId],
       (view, path, open, openingId) => memory.save({ view, path, selected: open?.id ?? openingId }),
     )
