@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useState } from 'react'
+import { type FocusEvent, type KeyboardEvent, useRef, useState } from 'react'
 import { isComposing } from '../../lib/is-composing.ts'
 import { Field } from '../../ui/Field.tsx'
 import { Icon } from '../../ui/Icon.tsx'
@@ -9,6 +9,7 @@ const MAX_CATEGORIES = 100
 export function Categories({ form: { values, change } }: SectionProps) {
   const { categories } = values
   const [input, setInput] = useState('')
+  const field = useRef<HTMLInputElement>(null)
   const name = input.trim()
   const canAdd = name !== '' && !categories.includes(name) && categories.length < MAX_CATEGORIES
   const add = () => {
@@ -22,8 +23,12 @@ export function Categories({ form: { values, change } }: SectionProps) {
     event.preventDefault()
     add()
   }
+  const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {
+    // Users may save the contact without clicking "Add tag" first.
+    if (!currentTarget.contains(relatedTarget)) add()
+  }
   return (
-    <section className="card" aria-label="Tags">
+    <section className="card" aria-label="Tags" onBlur={onBlur}>
       <h3>
         <Icon name="tags" />
         Tags
@@ -46,17 +51,24 @@ export function Categories({ form: { values, change } }: SectionProps) {
       <div className="editable-row">
         <Field label="New tag">
           <input
+            ref={field}
             type="text"
             aria-label="New contact category"
             maxLength={200}
             value={input}
             onChange={(event) => setInput(event.target.value)}
             onKeyDown={onKeyDown}
-            // Users may save the contact without clicking "Add tag" first.
-            onBlur={add}
           />
         </Field>
-        <button type="button" disabled={!canAdd} onClick={add}>
+        <button
+          type="button"
+          disabled={!canAdd}
+          onClick={() => {
+            add()
+            // The button is disabled now, and would lose the focus.
+            field.current?.focus()
+          }}
+        >
           Add tag
         </button>
       </div>

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { useForm } from '../../ui/use-form.ts'
+import { Categories } from './Categories.tsx'
 import './contact-editor.css'
+import { newContact } from './contact-form.ts'
+
+function Tags() {
+  return <Categories form={useForm(() => newContact([], '', 'individual'))} />
+}
 
 test('phones show the button that adds a person with a long address to a group', async () => {
   const screen = await render(
@@ -13,4 +21,13 @@ test('phones show the button that adds a person with a long address to a group',
   )
   const list = screen.getByRole('list').element()
   expect(list.scrollWidth).toBeLessThanOrEqual(list.clientWidth)
+})
+
+test('people can type the next tag after they have added one with the button', async () => {
+  const screen = await render(<Tags />)
+  await userEvent.type(screen.getByLabelText('New contact category'), 'Board')
+  await userEvent.click(screen.getByRole('button', { name: 'Add tag' }))
+  await userEvent.keyboard('Rowing{Tab}{Enter}')
+  await expect.element(screen.getByRole('button', { name: 'Remove category Rowing' })).toBeVisible()
+  await expect.element(screen.getByLabelText('New contact category')).toHaveFocus()
 })
