@@ -36,12 +36,12 @@ export function identityAllows(identity: Identity, address: unknown): address is
   return domainOf(address) === domainOf(identity.email ?? '')
 }
 
-/** The addresses in a list as the user has typed it, valid or not. */
+/** The addresses in a list as the user has typed it, valid or not. Dictation can end it with a period. */
 export function typedAddresses(text: string): string[] {
   return text
     .replace(INVISIBLE_CHARACTERS, '')
     .split(ADDRESS_SEPARATOR)
-    .map((address) => address.trim())
+    .map((address) => address.trim().replace(/\.$/, ''))
     .filter(Boolean)
 }
 

@@ -148,7 +148,6 @@ describe('saving a draft', () => {
       [{ html: '<p>'.repeat(50_001) }, 'INVALID_DRAFT'],
       [{ to: 'Ben <ben@tavro.test>' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@tavro' }, 'INVALID_RECIPIENTS'],
-      [{ to: 'ben@tavro.co.' }, 'INVALID_RECIPIENTS'],
       [{ to: "'ben@tavro.test'" }, 'INVALID_RECIPIENTS'],
       [{ to: 'team:ben@tavro.test' }, 'INVALID_RECIPIENTS'],
       [{ to: 'ben@my_pond.test' }, 'INVALID_RECIPIENTS'],
@@ -162,8 +161,8 @@ describe('saving a draft', () => {
     expect(countWrites()).toBe(before)
   })
 
-  test('separates recipients at the commas of any keyboard', async () => {
-    const to = '\u202aben@tavro.test\u202c、cleo@tavro.test،dan@tavro.test，eve@tavro.test؛'
+  test('separates recipients at the commas of any keyboard, and accepts a dictated period', async () => {
+    const to = '\u202aben@tavro.test\u202c、cleo@tavro.test،dan@tavro.test，eve@tavro.test. ؛'
     await expect(save(newDraft({ to }))).resolves.toMatchObject({
       to: 'ben@tavro.test, cleo@tavro.test, dan@tavro.test, eve@tavro.test',
     })
