@@ -101,6 +101,8 @@ test('adds any number of people to a new group, however long that takes', async 
     await expect(suggestions).toHaveCount(20)
   }
   await expect(editor.getByRole('heading', { name: 'Members (60)' })).toBeVisible()
+  // Screen readers announce the result of the search.
+  await expect(editor.getByText('First 20 matches')).toHaveRole('status')
   // The next suggestion moves under the pointer.
   await suggestions.first().hover()
   for (let added = 0; added < 3; added++) {

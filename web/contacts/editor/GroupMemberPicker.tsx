@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
 import type { ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { includesUid } from '../../../shared/contacts/uid-forms.ts'
+import { pluralize } from '../../lib/pluralize.ts'
 import { AccountSelect } from '../../ui/AccountSelect.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
@@ -21,7 +22,7 @@ interface GroupMemberPickerProps {
 
 const MAX_MEMBERS = 500
 const MAX_CANDIDATES = 20
-const STATUS_TEXTS = { searching: 'Loading contacts...', done: '', failed: 'Server search is unavailable.' }
+const STATUS_TEXTS = { searching: 'Loading contacts...', failed: 'Server search is unavailable.' }
 
 /** Edits the members of a group. They can be in any account of the user. */
 export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMemberPickerProps) {
@@ -99,7 +100,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
           onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}
         />
       </Field>
-      <StatusLine>{STATUS_TEXTS[state]}</StatusLine>
+      <StatusLine>{state === 'done' ? resultText(candidates.length, query) : STATUS_TEXTS[state]}</StatusLine>
       <ul className="member-list">
         {candidates.map((contact) => (
           <li key={contact.uid}>
@@ -117,11 +118,14 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
           </li>
         ))}
       </ul>
-      {state === 'done' && candidates.length === 0 && (
-        <p className="note">No other matching contacts in this account.</p>
-      )}
     </section>
   )
+}
+
+function resultText(count: number, query: string): string {
+  if (count === 0) return 'No other matching contacts in this account.'
+  if (!query.trim()) return ''
+  return count === MAX_CANDIDATES ? `First ${count} matches` : pluralize(count, 'match', 'matches')
 }
 
 /** The names of the group's members and of all contacts found so far, including those in other accounts. */
