@@ -823,7 +823,8 @@ test.describe('in Berlin', () => {
 
     await page.getByRole('button', { name: 'Scheduled' }).click()
     await page.getByRole('button', { name: 'Cancel delivery' }).click()
-    await page.getByRole('button', { name: 'Edit / reschedule' }).click()
+    // A second click would be ignored as part of a slow double click on "Cancel delivery".
+    await page.getByRole('button', { name: 'Edit / reschedule' }).press('Enter')
     await composer.getByLabel('Message body').fill('Now, please.')
     await composer.getByRole('button', { name: 'Send' }).click()
     await expect(page.getByText('Submitted to your mail server.')).toBeVisible()

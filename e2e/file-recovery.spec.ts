@@ -289,7 +289,8 @@ test.describe('without a session directory', () => {
     await dialog.getByRole('button', { name: 'Skip folder and contents: Acme Inc.' }).click()
     await loseResponse(page, 'file-action')
     await button(page, 'Upload folder').click()
-    await button(page, 'Retry and continue').click()
+    // A second click would be ignored as part of a slow double click on "Upload folder".
+    await button(page, 'Retry and continue').press('Enter')
     await expect(dialog.getByText('5 of 9 items saved')).toBeVisible()
     const { files } = mail.account('jonas@tavro.test')
     const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()

@@ -125,7 +125,8 @@ test('sharing a folder grants the selected rights, and repeats the same request 
   const { mail } = server as DevelopmentBackend
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
   await save.click()
-  await page.getByRole('button', { name: 'Retry same action' }).click()
+  // A second click would be ignored as part of a slow double click on "Save access".
+  await page.getByRole('button', { name: 'Retry same action' }).press('Enter')
   await expect(page.locator('.access-list')).toContainText(BEN)
   expect(requestBodies).toHaveLength(2)
   expect(requestBodies[1]).toBe(requestBodies[0])

@@ -56,7 +56,8 @@ test('a wide newsletter fits a narrow pane, or scrolls at its actual size', {
   expect(await overflow()).toBe(0)
   await page.getByRole('button', { name: 'Actual size' }).click()
   await expect.poll(overflow).toBeGreaterThan(200)
-  await page.getByRole('button', { name: 'Fit to pane' }).click()
+  // A second click would be ignored as part of a slow double click.
+  await page.getByRole('button', { name: 'Fit to pane' }).press('Enter')
   await expect.poll(overflow).toBe(0)
 })
 

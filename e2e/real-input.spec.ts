@@ -157,18 +157,16 @@ test('a double click opens a folder, but no folder inside it, and selects no tex
 test('a double click opens the details of a file, but nothing inside them', async ({ page }) => {
   await button(page, 'Files').click()
   const { x, y, width, height } = (await page.locator('.file-row', { hasText: 'Books to read' }).boundingBox())!
-  const pressed = page.evaluate(
-    () =>
-      new Promise((resolve) => {
-        window.addEventListener('mousedown', ({ detail, target }) => {
-          if (detail === 2) resolve((target as Element).closest('.file-pane') !== null)
-        })
-      }),
-  )
+  await page.evaluate(() => {
+    const press = ({ target }: MouseEvent) => {
+      if ((target as Element).closest('.file-pane')) document.body.dataset.hit = 'details'
+    }
+    window.addEventListener('mousedown', press, true)
+  })
   // The details open under the pointer.
   await page.mouse.dblclick(x + width - 60, y + height / 2, { delay: 30 })
   await expect(page.getByLabel('File details', { exact: true })).toBeVisible()
-  expect(await pressed).toBe(false)
+  await expect(page.locator('[data-hit]')).toHaveCount(0)
 })
 
 test('a double click opens a message, but nothing inside it', async ({ page, sampleServer }) => {

@@ -83,13 +83,24 @@ test('a double click on "Show images" does not hide them again', () => {
   expect(details.open).toBe(true)
 })
 
+test('a slow double click selects a message', () => {
+  for (const [index, html] of ['<input type="checkbox">', '<label>All<input type="checkbox"></label>'].entries()) {
+    document.body.innerHTML = html
+    click(document.body.firstElementChild!, index * 100 + 1200)
+    click(document.body.firstElementChild!, index * 100 + 1202)
+    expect(document.querySelector('input')!.checked, html).toBe(true)
+  }
+})
+
 test('a slow double click on "Trash (2)" does not delete the open message, too', () => {
-  document.body.innerHTML = '<div class="bulk-bar">2 selected</div><button>Trash (2)</button>'
+  document.body.innerHTML = '<button>Trash (2)</button>'
   const button = document.querySelector('button')!
-  const remove = vi.fn(() => document.querySelector('.bulk-bar')?.remove())
+  const remove = vi.fn(() => {
+    button.textContent = 'Trash'
+  })
   button.onclick = remove
-  click(button, 900)
-  click(button, 902)
+  click(button, 860)
+  click(button, 862)
   expect(remove).toHaveBeenCalledOnce()
 })
 
@@ -133,6 +144,20 @@ test('a slow double click on "Formatting" does not hit what is there now', () =>
   dialog.onmousedown = press
   click(formatting, 1150)
   click(dialog.querySelector('p')!, 1152)
+  expect(press).toHaveBeenCalledOnce()
+})
+
+test('a slow double click on "Add job title" does not take the focus from the new field', () => {
+  document.body.innerHTML = '<form><button type="button">Add job title</button></form>'
+  const form = document.querySelector('form')!
+  const add = form.querySelector('button')!
+  add.onclick = () => {
+    add.style.marginTop = '100px'
+  }
+  const press = vi.fn()
+  form.onmousedown = press
+  click(add, 1250)
+  click(form, 1252)
   expect(press).toHaveBeenCalledOnce()
 })
 

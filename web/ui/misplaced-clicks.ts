@@ -1,3 +1,5 @@
+import { controlOf, isCheckbox, stateOf } from './control-state.ts'
+
 /** Some people need this long between the clicks of a double click, which the browser then reports as two clicks. */
 const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
@@ -6,18 +8,17 @@ const DOUBLE_CLICK_PX = 20
 /** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
 const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
+/** "Delete 2 contacts" appears where "Review changes" was, and "Set Reply-To" where "Formatting" was. */
+const CHANGING_BUTTONS = '.run-dialog > .dialog-foot > button, .composer button'
+
 /** What was clicked, and what was open at that time. */
 interface Click {
   event: MouseEvent
   element: Element | null
   control: Element | null
   controlState: string
-  rowButton: Element | null
-  /** The buttons below a list that is reviewed before it is applied. */
-  reviewButtons: Element | null
   dialog: Element | null
   menu: Element | null
-  bulkBar: Element | null
 }
 
 /**
@@ -67,66 +68,48 @@ function clickOf(event: MouseEvent): Click {
     event,
     element,
     control,
-    controlState: stateOf(control),
-    rowButton: rowButtonOf(element),
-    reviewButtons: reviewButtonsOf(element),
+    // The browser changes a checkbox before its "click" event.
+    controlState: stateOf(control, isCheckbox(element)),
     dialog: dialogOf(element),
     menu: openMenu(),
-    bulkBar: document.querySelector('.bulk-bar'),
   }
 }
 
 function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolean {
   const element = elementOf(press)
   const isDoubleClick = press.detail > 1
-  const hasNewMeaning = controlOf(element) === last.control && stateOf(last.control) !== last.controlState
-  // "Show images" is "Hide images" now, or details that the first click has opened would be closed again.
-  if (isDoubleClick && hasNewMeaning) return true
   if (!isDoubleClick && !isSlowDoubleClick(last.event, press)) return false
+  // "Show images" is "Hide images" now, or details that the first click has opened would be closed again. People who
+  // click a third time want that.
+  const control = controlOf(element)
+  const hasNewMeaning = control === last.control && stateOf(control) !== last.controlState
+  if (hasNewMeaning && (isDoubleClick || pressCount === 2)) return true
   // On phones, the button that opens the folders is where "Back to inbox" was, and people often need both in a row.
   if (!isDoubleClick && element?.closest('.wb-open-nav')) return false
-  // People who click a third time want to remove or add several.
-  const hitsNextRow = pressCount === 2 && last.rowButton?.isConnected === false && rowButtonOf(element) !== null
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
   const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
-  // "Trash (2)" has moved the selected messages, and would move the open one now.
-  const hasClearedSelection = last.bulkBar?.isConnected === false
-  // 2 January, below December, has opened January, which has another day there.
-  const hitsOtherDay = hasNewMeaning && last.control?.matches('.month-day') === true
-  // "Delete 2 contacts" has appeared where "Review changes" was.
-  const hitsNextStep =
-    last.reviewButtons !== null &&
-    reviewButtonsOf(element) === last.reviewButtons &&
-    (hasNewMeaning || last.control?.isConnected === false)
-  // "Set Reply-To" can be where "Formatting" was, or an empty place, which would take the focus from the text.
-  const hasChangedComposer =
-    pressCount === 2 && last.control?.isConnected === false && last.dialog?.matches('.composer') === true
-  return (
-    hitsNextRow ||
-    isOnBackdrop ||
-    hasChangedLayer ||
-    hasClearedSelection ||
-    hitsOtherDay ||
-    hitsNextStep ||
-    hasChangedComposer
-  )
+  return isOnBackdrop || hasChangedLayer || hitsReplacement(last, control, pressCount)
+}
+
+/**
+ * Whether something else is where the clicked control was. Most buttons may be clicked quickly in a row, but where there
+ * is none, the press would only take the focus from a field that the first click has added.
+ */
+function hitsReplacement({ event, control }: Click, newControl: Element | null, pressCount: number): boolean {
+  if (!control || control === newControl) return false
+  const { left, right, top, bottom } = control.getBoundingClientRect()
+  const isInPlace = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom
+  if (!newControl) return !isInPlace || control.matches(':disabled')
+  // People who click a third time want to remove or add several.
+  const isUnintended = newControl.matches(ROW_BUTTONS) ? pressCount === 2 : newControl.matches(CHANGING_BUTTONS)
+  return isUnintended && !isInPlace
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 /** A question counts as a dialog of its own: "Discard edits" can be where "Cancel" was. */
 const dialogOf = (element: Element | null) => element?.closest('dialog, .confirmation') ?? null
-const controlOf = (element: Element | null) => element?.closest('button, summary') ?? null
-const rowButtonOf = (element: Element | null) => element?.closest(ROW_BUTTONS) ?? null
-const reviewButtonsOf = (element: Element | null) => element?.closest('.run-dialog > .dialog-foot') ?? null
 const openMenu = () => document.querySelector('.popover, [role="menu"]')
-
-/** Changes when the button or summary gets another meaning. */
-function stateOf(control: Element | null): string {
-  if (!control) return ''
-  const { ariaLabel, ariaExpanded, ariaPressed, textContent } = control
-  return [ariaLabel ?? textContent, ariaExpanded, ariaPressed, control.closest('details')?.open].join()
-}
 
 function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
   if (!click) return false

@@ -1,3 +1,5 @@
+import { controlOf, stateOf } from './control-state.ts'
+
 /** People need longer than this to notice what the first press has done. */
 const REACTION_MS = 300
 
@@ -6,7 +8,7 @@ const REACTION_MS = 300
  * followed by an "input" event. Chromium sends a "change" event or a "keydown" event without a key, and nothing if the
  * selected date was confirmed. Firefox reports only that the key was released.
  */
-type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string }
+type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string; controlState?: string }
 
 const ENTER_KEYS = new Set(['Enter', 'NumpadEnter'])
 
@@ -27,7 +29,8 @@ export function ignoreMisplacedKeys(): void {
       event.preventDefault()
       event.stopPropagation()
     } else {
-      last = event
+      const { key, target, timeStamp } = event
+      last = { key, target, timeStamp, controlState: stateOf(controlOf(target)) }
     }
   }
 
@@ -65,8 +68,10 @@ function isMisplaced(last: KeyOrChoice, { key, target, repeat, timeStamp }: Keyb
   if (key !== last.key) return false
   // After the first press has closed a list of suggestions, the focus is still in its field.
   if (key === 'Escape') return isSamePress
-  if (target === last.target) return false
-  if (key === 'Enter' || key === ' ') return isSamePress
+  const isPress = key === 'Enter' || key === ' '
+  // "Show images" is "Hide images" now.
+  if (target === last.target) return isPress && isSamePress && stateOf(controlOf(target)) !== last.controlState
+  if (isPress) return isSamePress
   // Arrow keys and "J" may be held to move through a list. A letter that is pressed twice may be meant.
   return repeat && key.length === 1 && (target as Element).closest(TEXT_FIELD) !== null
 }
