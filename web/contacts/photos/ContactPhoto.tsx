@@ -5,6 +5,7 @@ import { errorMessage } from '../../lib/error-message.ts'
 import { Avatar } from '../../ui/Avatar.tsx'
 import { Dialog } from '../../ui/Dialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useRetryOnReturn } from '../../ui/use-retry-on-return.ts'
 import { useContactAccount } from '../use-contacts.ts'
 import './contact-photo.css'
 
@@ -15,7 +16,7 @@ interface ContactPhotoProps {
 
 /** The photo of a contact, with a menu if there are several. Photos on other websites are never loaded. */
 export function ContactPhoto({ id, name }: ContactPhotoProps) {
-  const { view, loading, error, selectedId, selectPhoto, retry, setError } = usePhoto(id)
+  const { view, loading, error, selectedId, selectPhoto, retry, setFailure } = usePhoto(id)
   const [isEnlarged, setIsEnlarged] = useState(false)
   const visibleId = selectedId ?? view?.selectedId
   const isCurrent = selectedId === undefined || view?.selectedId === selectedId
@@ -27,7 +28,7 @@ export function ContactPhoto({ id, name }: ContactPhotoProps) {
     <div className="contact-photo">
       {uri ? (
         <button type="button" aria-label={`Open full photo of ${name}`} onClick={() => setIsEnlarged(true)}>
-          <img src={uri} alt={`Of ${name}`} onError={() => setError('This photo could not be decoded.')} />
+          <img src={uri} alt={`Of ${name}`} onError={() => setFailure(new Error('This photo could not be decoded.'))} />
         </button>
       ) : (
         <Avatar name={name} />
@@ -69,7 +70,7 @@ function usePhoto(id: string) {
   const { source, accountId } = useContactAccount()
   const [view, setView] = useState<ContactPhotoView>()
   const [loading, setLoading] = useState(true)
-  const [error, setError] = useState('')
+  const [failure, setFailure] = useState<unknown>()
   /** An object, so that selecting the same photo again triggers another attempt. */
   const [request, setRequest] = useState<{ photoId?: string }>({})
   useEffect(() => {
@@ -77,7 +78,7 @@ function usePhoto(id: string) {
     const { signal } = cancellation
     const load = async () => {
       setView((current) => current && { ...current, uri: undefined })
-      setError('')
+      setFailure(undefined)
       setLoading(true)
       try {
         const photoView = await source.photo(accountId, id, signal, request)
@@ -86,7 +87,7 @@ function usePhoto(id: string) {
         if (!signal.aborted) setView(photoView)
       } catch (failure) {
         if (signal.aborted) return
-        setError(errorMessage(failure, 'The photo could not load.'))
+        setFailure(failure)
         // Load the list of photos again. If the selected one no longer exists, the default one is shown.
         const photoView = await source.photo(accountId, id, signal, { metadataOnly: true })
         if (signal.aborted) return
@@ -99,13 +100,15 @@ function usePhoto(id: string) {
       .finally(() => signal.aborted || setLoading(false))
     return () => cancellation.abort()
   }, [source, accountId, id, request])
+  const retry = () => setRequest({ ...request })
+  useRetryOnReturn(failure, retry)
   return {
     view,
     loading,
-    error,
+    error: failure === undefined ? '' : errorMessage(failure, 'The photo could not load.'),
     selectedId: request.photoId,
     selectPhoto: (photoId: string) => setRequest({ photoId }),
-    retry: () => setRequest({ ...request }),
-    setError,
+    retry,
+    setFailure,
   }
 }

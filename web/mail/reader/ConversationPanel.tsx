@@ -5,7 +5,7 @@ import { errorMessage } from '../../lib/error-message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
-import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
+import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/mail-controller.ts'
 import { threadMembersOf } from '../threads.ts'
 import { useMail } from '../use-mail.ts'
@@ -148,10 +148,6 @@ function useConversation(id: string) {
   useEffect(() => {
     reload()
   }, [reload])
-  // After the computer wakes up, the network is often not available yet.
-  const { environment } = useWorkspace()
-  const isMissing = error !== '' && !page
-  useEffect(() => (isMissing ? environment.onReturn(() => void reload()) : undefined), [isMissing, environment, reload])
 
   const loadOlder = () => {
     if (busy || page?.nextPosition == null) return
