@@ -1209,6 +1209,20 @@ test('Shift and Arrow Down select text together with the table below it', async 
   expect(written()).toBe('<p>!</p>')
 })
 
+test('a table is moved together with the line above it, and no other text gets into its cells', async () => {
+  const { text, written } = await open('<p>Marks</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p><p>Ada</p>')
+  await text.getByText('Marks').click()
+  const [start, end] = ['Marks', '4'].map((line) => text.getByText(line).element().firstChild!)
+  getSelection()!.setBaseAndExtent(start!, 0, end!, 1)
+  await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('cut', { clipboardData, bubbles: true, cancelable: true }))
+  await userEvent.keyboard('Up')
+  await text.getByText('Ada').click({ position: { x: 0, y: 5 } })
+  paste(text.element(), clipboardData.getData('text/html'))
+  expect(written()).toMatch(/^<p>Up<\/p><p>Bye<\/p><p>Marks<\/p><table.*>4<\/td><\/tr><\/tbody><\/table><p>Ada<\/p>$/)
+})
+
 test('Delete keeps the last cell when only the empty line below the table is selected', async () => {
   const { text, written } = await open('<table><tr><td>4</td></tr></table><p></p><p>Bye</p>')
   await text.getByText('4').click()

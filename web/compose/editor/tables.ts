@@ -1,6 +1,6 @@
 import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
-import { Fragment, Slice } from '@tiptap/pm/model'
+import { type Node as DocumentNode, Fragment, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import { handlePaste } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
@@ -49,10 +49,17 @@ export const tableExtensions: Extensions = [
   }),
 ]
 
-/** Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. */
+/**
+ * Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. A table that
+ * was copied with the text above or below it is complete, so that nothing else gets into its cells.
+ */
 export function completeCells(slice: Slice): Slice {
-  const { firstChild: row, childCount } = slice.content
-  if (row?.type.name !== 'tableRow') return slice
+  const { content, openStart, openEnd } = slice
+  const { firstChild: row, lastChild, childCount } = content
+  if (row?.type.name !== 'tableRow') {
+    const isTable = (block: DocumentNode | null) => childCount > 1 && block?.type.name === 'table'
+    return new Slice(content, isTable(row) ? 0 : openStart, isTable(lastChild) ? 0 : openEnd)
+  }
   if (childCount === 1 && row.childCount === 1) return Slice.maxOpen(row.child(0).content)
   return new Slice(Fragment.from(row.type.schema.nodes.table!.create(null, slice.content)), 0, 0)
 }

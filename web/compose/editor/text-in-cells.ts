@@ -1,13 +1,15 @@
 import { Extension } from '@tiptap/core'
-import type { ResolvedPos } from '@tiptap/pm/model'
-import { type EditorState, Plugin, SelectionRange, TextSelection, type Transaction } from '@tiptap/pm/state'
+import type { Node as DocumentNode, ResolvedPos } from '@tiptap/pm/model'
+import { type EditorState, Plugin, Selection, SelectionRange, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { cellAround, tableEditingKey } from '@tiptap/pm/tables'
+import type { Mappable } from '@tiptap/pm/transform'
 import type { EditorView } from '@tiptap/pm/view'
 
 /**
  * Text that is selected in several cells, as with the handles of a phone, or from a cell to the text above or below. Each
  * cell is a range of its own. Otherwise, ProseMirror would join the lines when the text is deleted or replaced. The rest
- * of the row would move to other columns, and the text below into the table.
+ * of the row would move to other columns, and the text below into the table. A table that is selected as a whole,
+ * together with the text above or below it, is a single range.
  */
 class CellTextSelection extends TextSelection {
   override readonly ranges: readonly SelectionRange[]
@@ -15,16 +17,22 @@ class CellTextSelection extends TextSelection {
   constructor($anchor: ResolvedPos, $head: ResolvedPos) {
     super($anchor, $head)
     const { doc } = $anchor
-    const [from, to] = [$anchor.min($head).pos, $anchor.max($head).pos]
+    const [$start, $end] = [$anchor.min($head), $anchor.max($head)]
+    const [from, to] = [edgeOf($start, $end), edgeOf($end, $start)]
     const parts: { cell: number | undefined; start: number; end: number }[] = []
-    doc.nodesBetween(from, to, ({ isTextblock, isLeaf, isInline, nodeSize }, position) => {
-      if (isInline || !(isTextblock || isLeaf)) return
+    doc.nodesBetween(from, to, ({ type, isTextblock, isLeaf, isInline, nodeSize }, position) => {
+      if (type.name === 'table' && position >= from && position + nodeSize <= to) {
+        parts.push({ cell: position, start: position, end: position + nodeSize })
+        return false
+      }
+      if (isInline || !(isTextblock || isLeaf)) return true
       const border = isTextblock ? 1 : 0
       const end = Math.min(position + nodeSize - border, to)
       const cell = cellOf(doc.resolve(position))
       const part = parts.at(-1)
       if (part && part.cell === cell) part.end = end
       else parts.push({ cell, start: Math.max(position + border, from), end })
+      return true
     })
     // The selection often ends at the start of the next cell or line, as after a triple click.
     if (parts.length > 1 && parts.at(-1)!.start === to) parts.pop()
@@ -33,6 +41,12 @@ class CellTextSelection extends TextSelection {
 
   override get $to(): ResolvedPos {
     return this.ranges.at(-1)!.$to
+  }
+
+  /** Leaves the caret above a table that is deleted, instead of moving it to the text below. */
+  override map(doc: DocumentNode, mapping: Mappable): Selection {
+    const isTableDeleted = this.anchor < this.head && mapping.mapResult(this.head).deletedAcross
+    return isTableDeleted ? Selection.near(doc.resolve(mapping.map(this.anchor))) : super.map(doc, mapping)
   }
 }
 
@@ -50,7 +64,7 @@ export const TextInCells = Extension.create({
  * cells instead.
  */
 function extendSelection({ state: { selection } }: EditorView, { key, shiftKey }: KeyboardEvent): boolean {
-  const isAcrossCells = selection instanceof TextSelection && cellOf(selection.$from) !== cellOf(selection.$to)
+  const isAcrossCells = selection instanceof TextSelection && cellOf(selection.$anchor) !== cellOf(selection.$head)
   return isAcrossCells && shiftKey && key.startsWith('Arrow')
 }
 
@@ -67,6 +81,19 @@ function selectCells(_: readonly Transaction[], _before: EditorState, state: Edi
   const [start, end] = [texts.from, texts.to]
   const isForward = $anchor.pos < $head.pos
   return tr.setSelection(TextSelection.create(state.doc, isForward ? start : end, isForward ? end : start))
+}
+
+/** Returns an end of a selection, or the edge of the table there if the selection includes all of it. */
+function edgeOf($end: ResolvedPos, $otherEnd: ResolvedPos): number {
+  const isStart = $end.pos < $otherEnd.pos
+  for (let depth = $end.depth; depth > 0; depth--) {
+    if ($end.node(depth).type.name !== 'table') continue
+    const [before, after] = [$end.before(depth), $end.after(depth)]
+    const [edge, isOtherOutside] = isStart ? [before, $otherEnd.pos > after] : [after, $otherEnd.pos < before]
+    // Between both are only the borders of the table, its row and its cell.
+    if (isOtherOutside && Math.abs(edge - $end.pos) === $end.depth - depth + 1) return edge
+  }
+  return $end.pos
 }
 
 function cellOf($position: ResolvedPos): number | undefined {
