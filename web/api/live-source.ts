@@ -4,7 +4,7 @@ import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
 import { isNonEmptyString, isObject, isWholeNumber } from '../../shared/lib/json.ts'
 import { transferTimeout } from '../../shared/lib/transfer-time.ts'
 import type { DraftUpload } from '../../shared/mail/drafts.ts'
-import type { PreparedDownload, TnefFile } from '../../shared/mail/mail.ts'
+import type { PreparedDownload, TnefFile, WritingOptions } from '../../shared/mail/mail.ts'
 import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
 import { hasCrashed, watchForCrash } from '../lib/crash-detection.ts'
 import { accountApi } from './account-api.ts'
@@ -71,6 +71,7 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), errorText)
   }
 
+  let writingOptions: WritingOptions | undefined
   const noteAttachments = (draftId: string, files: readonly { size: number }[] = []) =>
     attachmentBytes.set(
       draftId,
@@ -173,7 +174,11 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     tnefFile: (id, partId, index, signal) =>
       fetchFile('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
     unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT_MS),
-    writingOptions: read('writing-options'),
+    async writingOptions(signal) {
+      writingOptions = await get('writing-options', {}, signal)
+      return writingOptions
+    },
+    lastWritingOptions: () => writingOptions,
     ...(hasCapability('quota') && { quota: read('quota') }),
 
     async loadDraft(id, signal) {

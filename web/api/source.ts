@@ -113,6 +113,8 @@ interface ReadingMembers {
   tnefFile?(id: string, partId: string, index: number, signal?: AbortSignal): Promise<FetchedFile>
   unsubscribe?(id: string): Promise<{ status: 'requested'; host: string }>
   writingOptions?(signal?: AbortSignal): Promise<WritingOptions>
+  /** Returns what `writingOptions` has returned last, if it was called before. */
+  lastWritingOptions?(): WritingOptions | undefined
   quota?(signal?: AbortSignal): Promise<{ items: QuotaItem[] }>
 }
 

@@ -901,10 +901,14 @@ test('in a shared mailbox, messages are written, answered and forwarded from the
   stop()
 })
 
-test('in the combined inbox, a reply can still be written after another device has moved its message', async () => {
+test.each([
+  ['another device has moved its message', new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')],
+  ['the connection was lost', new ApiError(503, 'CONNECTION_FAILED', 'Tavro could not connect.')],
+])('in the combined inbox, a reply can still be written after %s', async (_, error) => {
   const message = { id: 'home m', subject: 'Saturday', mailboxIds: {} } as Partial<MailMessage> as MailMessage
-  const gone = async () => Promise.reject(new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.'))
-  const source = { writingOptions: async () => writingOptions, message: gone } as Partial<LiveSource> as LiveSource
+  const fail = () => Promise.reject(error)
+  const members: Partial<LiveSource> = { lastWritingOptions: () => writingOptions, writingOptions: fail, message: fail }
+  const source = members as LiveSource
   const unified = { owner: () => ({ source, id: 'm' }), defaultSource: source } as unknown as LiveSource['unified']
   const workspace = testWorkspace({ unified }, writingOptions)
   const writing = new Writing(workspace)

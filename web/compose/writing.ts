@@ -167,9 +167,9 @@ export class Writing extends Store<WritingState> {
     // In the combined inbox, reload the message from its own account, whose ids are different.
     this.#openFor(reply.message.id, { reply }, async (source, id) => {
       const message = await source.message(id).catch((error: unknown) => {
-        const isGone = error instanceof ApiError && error.status === 404
-        // It may have been moved or deleted on another device while the user was writing. A reply doesn't need it.
-        if (!isGone || !['reply', 'reply-all'].includes(reply.mode)) throw error
+        const isMissing = error instanceof ApiError && (error.status === 404 || error.code === 'CONNECTION_FAILED')
+        // There may be no connection, or another device may have moved or deleted it. A reply doesn't need it.
+        if (!isMissing || !['reply', 'reply-all'].includes(reply.mode)) throw error
         return { ...reply.message, id, mailboxIds: {} }
       })
       return { reply: { ...reply, message } }
@@ -285,14 +285,19 @@ function isOpenIn({ draftScope }: LiveSource, id: string): boolean {
 
 /** Returns the user's own account if nothing can be written in this one. */
 async function writableAccount(source: LiveSource): Promise<{ source: LiveSource; options: WritingOptions }> {
-  const options = await source.writingOptions?.()
+  const options = await readWritingOptions(source)
   if (options?.draftsEnabled) return { source, options }
   const chosen = source.ownAccount ?? source
   return { source: chosen, options: await writingOptionsOf(chosen) }
 }
 
 async function writingOptionsOf(source: LiveSource): Promise<WritingOptions> {
-  const options = await source.writingOptions?.()
+  const options = await readWritingOptions(source)
   if (!options?.draftsEnabled) throw new Error(UNAVAILABLE)
   return options
+}
+
+/** Doesn't load known options again, because people also start to write where there is no connection. */
+async function readWritingOptions(source: LiveSource): Promise<WritingOptions | undefined> {
+  return source.lastWritingOptions?.() ?? source.writingOptions?.()
 }
