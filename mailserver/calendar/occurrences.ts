@@ -271,7 +271,7 @@ function isInGap(time: string, timeZone: string | undefined): boolean {
   )
 }
 
-function toZonedTime(time: string, timeZone: string): Temporal.ZonedDateTime {
+export function toZonedTime(time: string, timeZone: string): Temporal.ZonedDateTime {
   return Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone)
 }
 

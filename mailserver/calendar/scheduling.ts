@@ -9,7 +9,7 @@ import { formatTime } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { recurrenceIdFileForm } from '../store/stored-event.ts'
 import { invitationMail } from './invitation-mail.ts'
-import { occurrencesOf, spanOf } from './occurrences.ts'
+import { occurrencesOf, spanOf, toZonedTime } from './occurrences.ts'
 
 type ScheduledEvent = Pick<CalendarEvent, 'content' | 'isOrigin'>
 
@@ -175,6 +175,7 @@ export class Scheduling {
       existing.content = {
         ...withGuestAlerts(this.#withGuestExpectReply(guest, existing.content, newContent), existing.content),
         ...guestMembers,
+        ...(!this.#isStandard && knownStart(existing.content, newContent)),
       }
       existing.isUnscheduled = false
       calendars.events.recordUpdate(existing.id)
@@ -528,4 +529,13 @@ function toCanceled({ sequence: _, ...content }: JsonObject): JsonObject {
     status: 'cancelled',
     ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
   }
+}
+
+/** Stalwart compares only the moments, so a guest keeps the old time zone of an event that still starts then. */
+function knownStart({ start, timeZone }: JsonObject, newContent: JsonObject): JsonObject {
+  if (!timeZone || !newContent.timeZone) return {}
+  const [known, received] = [{ start, timeZone }, newContent].map((content) =>
+    toZonedTime(String(content.start), String(content.timeZone)),
+  )
+  return known!.epochMilliseconds === received!.epochMilliseconds ? { start, timeZone } : {}
 }

@@ -290,7 +290,7 @@ export class EventEditor {
       (guest) => !staying.includes(participantAddress(guest)),
     )
     const prepared = options.sendSchedulingMessages
-      ? await this.#guests.prepareRemoval(leaving, base, snapshot)
+      ? await this.#guests.prepareTimeZone(base, change, await this.#guests.prepareRemoval(leaving, base, snapshot))
       : snapshot
     const isCanceled = this.#isCanceled({ ...base, ...change })
     const withoutGuests = leaving.length > 0 ? { ...base, participants: { ...leaving } } : undefined

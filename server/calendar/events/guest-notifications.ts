@@ -2,10 +2,10 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { definedTzid } from '../conversion/icalendar-text.ts'
-import { participantsOf } from '../entries/calendar-records.ts'
+import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
-import { isIgnoredByServer, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
-import { isZone } from '../local-time.ts'
+import { hasGuests, isIgnoredByServer, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
+import { changeZone, formatLocalTime, isZone, localTime } from '../local-time.ts'
 import { calendarDavOf, readFile } from '../reading/entry-files.ts'
 import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
 
@@ -90,9 +90,30 @@ export class GuestNotifications {
     await calendarDavOf(calendars).replace({ ...file, calendar: { ...file.calendar, timeZones: [] } })
   }
 
+  /**
+   * Makes sure that guests get the new time zone of a series. Stalwart ignores it if the first occurrence starts at the
+   * same moment, although others move when clocks change. So guests are first told that the series starts a minute later.
+   */
+  async prepareTimeZone(base: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    const changed = { ...base, ...patch }
+    const isIgnored = hasGuests(base) && isSeries(changed) && changesOnlyLaterOccurrences(base, changed)
+    if (!isIgnored || !this.#actions.calendars.isStalwart) return snapshot
+    const start = formatLocalTime(localTime(changed.start).add({ minutes: 1 }))
+    return this.#write(base, notifyingAllGuests(base, { ...patch, start }), snapshot, true)
+  }
+
   /** Writes a change without notifying anyone. Returns the snapshot with the new state. */
-  async writeSilently({ id }: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
-    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages: false })
+  writeSilently(event: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
+    return this.#write(event, patch, snapshot, false)
+  }
+
+  async #write(
+    { id }: JsonObject,
+    patch: JsonObject,
+    snapshot: Snapshot,
+    sendSchedulingMessages: boolean,
+  ): Promise<Snapshot> {
+    const writeTarget = this.#actions.writeTarget(snapshot, { sendSchedulingMessages })
     const { state } = await this.#actions.update(writeTarget, String(id), patch, EVENT_WRITE_FAILURES)
     return { ...snapshot, state: String(state) }
   }
@@ -106,4 +127,19 @@ export class GuestNotifications {
     if (!same({ ...saved, ...notified }, saved))
       await this.writeSilently(saved, notified, { state, list: [saved] }).catch(() => {})
   }
+}
+
+const WEEKS_PER_YEAR = 53
+
+/** Whether a series in another time zone begins at the same moment, but clocks change at other times there. */
+function changesOnlyLaterOccurrences(
+  { start, timeZone: from }: JsonObject,
+  { start: after, timeZone: to }: JsonObject,
+) {
+  if (!isZone(from) || !isZone(to)) return false
+  const keepsMoment = (weeks: number) => {
+    const [before, moved] = [start, after].map((time) => formatLocalTime(localTime(time).add({ weeks })))
+    return changeZone(before, from, to) === moved
+  }
+  return keepsMoment(0) && !Array.from({ length: WEEKS_PER_YEAR }, (_, weeks) => weeks).every(keepsMoment)
 }

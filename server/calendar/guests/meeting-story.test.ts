@@ -284,6 +284,18 @@ test('a reply to the series also counts for an occurrence in another room', asyn
   newRecipients()
 })
 
+test('guests follow a series to another time zone, although its first occurrence starts at the same moment', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'monthly', interval: 1, count: 9 }, attendees: [guest(ben)] }))
+  await host.change({ timeZone: 'America/New_York', start: '2032-05-03T04:00:00', end: '2032-05-03T05:00:00' })
+  expect(mail.account(ben.login).calendars.events.all().at(-1)!.content).toMatchObject({
+    start: '2032-05-03T04:00:00',
+    timeZone: 'America/New_York',
+  })
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('a late reply to an occurrence at its old time does not invite everyone to that, too', async () => {
   await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
   await host.change({ start: '2032-05-03T12:00:00', end: '2032-05-03T13:00:00' })
