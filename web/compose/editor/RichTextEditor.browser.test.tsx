@@ -1181,6 +1181,19 @@ test('typing after cells were pasted into a table adds to the last one, instead 
 })
 
 test.each([
+  ['all cells', 'Ola', '|Ola|6|Pim|7|Mia|8|'],
+  ['some cells', '4', '|Ola|Ola|6|Pim|Pim|7|-|Mia|8|'],
+])('a longer list that replaces %s of a table is complete', async (_, first, expected) => {
+  const rows = (...marks: string[]) =>
+    marks.map((mark) => `<tr><td>${mark.replace(' ', '</td><td>')}</td></tr>`).join('')
+  const { text, written } = await open(`<table>${rows('Ola 4', 'Pim 5')}</table>`)
+  await userEvent.dragAndDrop(text.getByText(first), text.getByText('5'))
+  paste(text.element(), `<table>${rows('Ola 6', 'Pim 7', 'Mia 8')}</table>`)
+  const cells = written()!.replaceAll('<p><br></p>', '-')
+  expect(cells.replace(/(<[^>]+>)+/g, '|')).toBe(expected)
+})
+
+test.each([
   ['in two cells, as on a phone,', 'Ola', '4', '|Ada|O|-|5|Bye|'],
   ['from a cell to the text below', 'Ola', 'Bye', '|Ada|O|-|-|ye|'],
   ['from the text above to a cell', 'Ada', '4', '|A|-|-|5|Bye|'],

@@ -2,7 +2,7 @@ import type { Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { type Node as DocumentNode, Fragment, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { handlePaste } from '@tiptap/pm/tables'
+import { CellSelection, handlePaste, selectedRect } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { isLight } from './text-style.ts'
@@ -69,10 +69,28 @@ export function completeCells(slice: Slice): Slice {
  * keystroke would replace them all.
  */
 export function pasteCells(view: EditorView, event: ClipboardEvent, slice: Slice): boolean {
+  if (view.state.selection instanceof CellSelection && pasteOverSelection(view, slice)) return true
   if (!handlePaste(view, event, slice)) return false
   const { doc, selection, tr } = view.state
   view.dispatch(tr.setSelection(Selection.near(doc.resolve(selection.to), -1)))
   return true
+}
+
+/**
+ * Replaces the table if all of it is selected. Otherwise, the cells are to be pasted from the first selected one on.
+ * ProseMirror would leave out rows that don't fit into the selection, or repeat the first ones to fill it.
+ */
+function pasteOverSelection(view: EditorView, slice: Slice): boolean {
+  const { doc, tr } = view.state
+  const { table, tableStart, map, top, left, bottom, right } = selectedRect(view.state)
+  const isWhole = bottom - top === map.height && right - left === map.width
+  if (isWhole) {
+    const start = tableStart - 1
+    tr.replaceWith(start, start + table.nodeSize, slice.content)
+    tr.setSelection(Selection.near(tr.doc.resolve(start + slice.content.size), -1))
+  } else tr.setSelection(Selection.near(doc.resolve(tableStart + map.map[top * map.width + left]! + 1)))
+  view.dispatch(tr.scrollIntoView())
+  return isWhole
 }
 
 function styleOf(element: HTMLElement): string {
