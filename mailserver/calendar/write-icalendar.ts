@@ -72,7 +72,7 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     `SUMMARY:${escapeText(event.title)}`,
     ...(event.description ? [`DESCRIPTION:${escapeText(event.description)}`] : []),
     ...entriesOf(event.locations)
-      .filter(([id, location], _, all) => id === event.mainLocationId || (all.length === 1 && !location.description))
+      .filter(([id, location], _, all) => id === event.mainLocationId || (all.length === 1 && !isComponent(location)))
       .map(([, { name: locationName }]) => `LOCATION:${escapeText(locationName)}`),
     ...(event.status ? [`STATUS:${String(event.status).toUpperCase()}`] : []),
     `SEQUENCE:${event.sequence ?? 0}`,
@@ -81,6 +81,10 @@ function writeComponent(event: JsonObject, now: number, extraLines: string[]): s
     `END:${name}`,
   ]
 }
+
+/** Whether a location is written as VLOCATION. */
+const isComponent = ({ description, iCalendar }: JsonObject) =>
+  Boolean(description) || objectOf(iCalendar).name === 'vlocation'
 
 /** The times that Stalwart can't convert, as in the original file. */
 function unconvertedTimes(event: JsonObject): string[] {

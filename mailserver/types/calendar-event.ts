@@ -198,10 +198,11 @@ function toVisibleZone(occurrence: Occurrence, readerTimeZone: string): Occurren
   }
 }
 
-/** The file form is only returned with members that are requested by name. */
+/** The file form is only returned with members that are requested by name, except for that of locations. */
 function withoutFileForm(value: unknown): unknown {
   if (!isObject(value)) return value
-  const members = Object.entries(value).filter(([name]) => name !== 'iCalendar')
+  const isLocationForm = (form: unknown) => isObject(form) && form.name === 'vlocation'
+  const members = Object.entries(value).filter(([name, member]) => name !== 'iCalendar' || isLocationForm(member))
   return Object.fromEntries(members.map(([name, member]) => [name, withoutFileForm(member)]))
 }
 

@@ -459,6 +459,8 @@ describe.each(servers)('$name', (server) => {
     expect(stored(view.id)!.iCalendar).toMatchObject({ properties: [['x-tone', {}, 'unknown', 'dry']] })
     const again = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
     expect(again.fields.locations).toEqual(locations)
+    await save(edited(again, { locations: [locations[1]] }))
+    expect(await linesOf('place')).toContain('LOCATION:Cafe')
 
     const uid = newUid()
     await save(draft(server, { uid, locations }))

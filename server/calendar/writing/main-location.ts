@@ -4,6 +4,7 @@ import { fileFormOf } from '../entries/file-form.ts'
 
 /** The members of a location for which LOCATION has no room. */
 const DETAILS = ['description', 'links', 'locationTypes']
+const COMPONENT = 'vlocation'
 
 /**
  * Returns an entry, or a change to one, with the main one of its locations. Phones only show LOCATION. If there are
@@ -16,12 +17,14 @@ export function withMainLocation(entry: JsonObject): JsonObject {
     isObject(each[1]),
   )
   const [mainId] = locations.find(([, { name }]) => name) ?? []
-  const areComponents = locations.length > 1 || locations.some(([, place]) => DETAILS.some((name) => place[name]))
+  // The last one of several stays a component.
+  const isComponent = (place: JsonObject) => fileFormOf(place).name === COMPONENT || DETAILS.some((name) => place[name])
+  const areComponents = locations.length > 1 || locations.some(([, place]) => isComponent(place))
   if (!mainId || !areComponents) return changed
   // Stalwart returns components first, so the order would change if only some locations were written as such.
   const components = locations.map(([id, place]) => [
     id,
-    { ...place, iCalendar: { ...fileFormOf(place), name: 'vlocation' } },
+    { ...place, iCalendar: { ...fileFormOf(place), name: COMPONENT } },
   ])
   return { ...changed, locations: Object.fromEntries(components), mainLocationId: mainId }
 }
