@@ -187,6 +187,8 @@ interface UnifiedMembers {
   sources: LiveSource[]
   /** Throws if the account no longer exists. */
   owner(id: string): { source: LiveSource; id: string }
+  /** Returns a message with the ids that it has in its own account. */
+  ownMessage(message: MailMessage): MailMessage
   inMailbox(message: MailMessage, folderId: string): boolean
   folderAccounts(): FolderAccount[]
   /** Returns the id that a message of the default account has here. */

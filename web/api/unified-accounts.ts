@@ -106,6 +106,19 @@ export class UnifiedAccounts {
     }
   }
 
+  /** Reverses `message`. */
+  ownMessage({ origin: _, threadMembers: __, ...message }: MailMessage): MailMessage {
+    const ownId = (id: string) => this.owner(id).id
+    const { id, threadId, mailboxIds } = message
+    const ownMailboxIds = Object.entries(mailboxIds).map(([mailboxId, isMember]) => [ownId(mailboxId), isMember])
+    return {
+      ...message,
+      id: ownId(id),
+      threadId: threadId && ownId(threadId),
+      mailboxIds: Object.fromEntries(ownMailboxIds),
+    }
+  }
+
   /** Returns "All inboxes", followed by the folders of all accounts. */
   folders(): MailFolder[] {
     const inboxes = this.all.flatMap(({ boxes }) => boxes.filter(({ role }) => role === 'inbox'))

@@ -120,6 +120,13 @@ test('opens a message while another mailbox does not respond', async () => {
   await expect(source.message!(message.id)).resolves.toMatchObject({ id: message.id })
 })
 
+test('returns a message with the ids that it has in its own account', async () => {
+  const { source, peers } = twoAccounts(3)
+  const message = (await source.page(ALL)).items.find(({ origin }) => origin?.key === 'Home')!
+  const { id } = source.unified!.owner(message.id)
+  expect(source.unified!.ownMessage(message)).toMatchObject(await peers[0]!.source.message(id))
+})
+
 test('changes a message in its account', async () => {
   const { source, work } = twoAccounts(3)
   const folders = await source.mailboxes()

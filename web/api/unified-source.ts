@@ -52,6 +52,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
         const { account, id: innerId } = accounts.owner(id)
         return { source: account.source, id: innerId }
       },
+      ownMessage: (message) => accounts.ownMessage(message),
       inMailbox: (message, folderId) => accounts.inMailbox(message, folderId),
       folderAccounts: () => accounts.describe(defaultKey),
       defaultMessageId: (id) => unifiedId(defaultKey, id),

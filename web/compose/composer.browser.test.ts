@@ -901,15 +901,12 @@ test('in a shared mailbox, messages are written, answered and forwarded from the
   stop()
 })
 
-test.each([
-  ['another device has moved its message', new ApiError(404, 'MESSAGE_GONE', 'This message is no longer available.')],
-  ['the connection was lost', new ApiError(503, 'CONNECTION_FAILED', 'Tavro could not connect.')],
-])('in the combined inbox, a reply can still be written after %s', async (_, error) => {
-  const message = { id: 'home m', subject: 'Saturday', mailboxIds: {} } as Partial<MailMessage> as MailMessage
-  const fail = () => Promise.reject(error)
-  const members: Partial<LiveSource> = { lastWritingOptions: () => writingOptions, writingOptions: fail, message: fail }
-  const source = members as LiveSource
-  const unified = { owner: () => ({ source, id: 'm' }), defaultSource: source } as unknown as LiveSource['unified']
+test('in the combined inbox, people can reply without a connection, and after another device has moved the message', async () => {
+  const message = { id: 'home m', subject: 'Saturday' } as MailMessage
+  const source = { lastWritingOptions: () => writingOptions } as Partial<LiveSource> as LiveSource
+  const owner = () => ({ source, id: 'm' })
+  const ownMessage = () => ({ ...message, id: 'm' })
+  const unified = { owner, ownMessage, defaultSource: source } as unknown as LiveSource['unified']
   const workspace = testWorkspace({ unified }, writingOptions)
   const writing = new Writing(workspace)
   const stop = writing.start()

@@ -1,6 +1,5 @@
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
 import type { DraftScope } from '../api/draft-scope.ts'
-import { ApiError } from '../api/request.ts'
 import type { LiveSource } from '../api/source.ts'
 import { Store } from '../lib/store.ts'
 import type { MailtoFields } from '../safe-html/mailto.ts'
@@ -164,16 +163,10 @@ export class Writing extends Store<WritingState> {
   }
 
   #reply(reply: ReplyRequest): void {
-    // In the combined inbox, reload the message from its own account, whose ids are different.
-    this.#openFor(reply.message.id, { reply }, async (source, id) => {
-      const message = await source.message(id).catch((error: unknown) => {
-        const isMissing = error instanceof ApiError && (error.status === 404 || error.code === 'CONNECTION_FAILED')
-        // There may be no connection, or another device may have moved or deleted it. A reply doesn't need it.
-        if (!isMissing || !['reply', 'reply-all'].includes(reply.mode)) throw error
-        return { ...reply.message, id, mailboxIds: {} }
-      })
-      return { reply: { ...reply, message } }
-    })
+    const unified = this.#liveSource?.unified
+    this.#openFor(reply.message.id, { reply }, async () => ({
+      reply: { ...reply, message: unified?.ownMessage(reply.message) ?? reply.message },
+    }))
   }
 
   async #editDraft(
