@@ -61,7 +61,7 @@ test('an empty day keeps the focus during a refresh, and Enter loads more dates 
 })
 
 test('a screen reader does not announce that the calendar was updated automatically', async ({ page }) => {
-  const status = page.locator('.list-footer:visible').getByRole('status')
+  const status = page.locator('.list-footer:visible').getByRole('status').filter({ hasText: /./ })
   for (const view of ['Today', 'Month', 'Agenda', 'Tasks']) {
     await page.getByRole('group', { name: 'Calendar view' }).getByRole('button', { name: view, exact: true }).click()
     await expect(status).toHaveText(/^\d/)
