@@ -215,6 +215,8 @@ function TableInsert({ editor: { framework }, disabled }: PanelProps) {
   const insert = () => {
     leaveImage(framework.view)
     asUndoStep(framework.chain().focus())
+      // Otherwise, the table would replace selected text.
+      .setTextSelection(framework.state.selection.to)
       .command(({ tr }) => ensureLineBelow(tr, tr.selection.to))
       .insertTable({ rows: Number(rows), cols: Number(columns), withHeaderRow: headerRow })
       .run()

@@ -1470,6 +1470,14 @@ test('typing continues below an inserted signature, instead of replacing its log
   expect(written()).toBe(`<p>Hello</p>${signature}<p>PS</p><p>Below</p>`)
 })
 
+test('a table is inserted below selected text, instead of replacing it', async () => {
+  const { text, button, written } = await open('<p>Marks</p><p>Mira</p>')
+  await userEvent.tripleClick(text.getByText('Marks'))
+  await button('More formatting').click()
+  await button('Insert table').click()
+  expect(written()).toMatch(/^<p>Marks<\/p><table/)
+})
+
 test('inserting a table above the signature adds an empty line below it', async () => {
   const { button, handle, written } = await open('<p></p><p>Mira</p>')
   handle.focus()
