@@ -43,7 +43,7 @@ export function spellings(text: string): string[] {
 
 /**
  * Returns a text with commas below "ș" and "ț", as on current Romanian keyboards, and with the Turkish cedilla, as in
- * older programs and character sets.
+ * older programs and character sets. Separate accents are joined with their letters.
  */
 export function romanianSpellings(text: string): string[] {
   return [COMMA_BELOW, CEDILLA].map((mark) =>

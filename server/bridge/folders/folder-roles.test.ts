@@ -31,6 +31,11 @@ test.each([
     ['drafts', 'sent', 'trash', 'junk', 'archive'],
   ],
   [
+    'the folders of an old Romanian Outlook are recognized, which has "ş" instead of "ș"',
+    ['Ciorne', 'Elemente trimise', 'Elemente şterse', 'Mesaje nedorite'],
+    ['drafts', 'sent', 'trash', 'junk'],
+  ],
+  [
     'all folders may be subfolders of the Inbox',
     ['INBOX', 'INBOX.Drafts', 'INBOX.Trash'],
     ['inbox', 'drafts', 'trash'],

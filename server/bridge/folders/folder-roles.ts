@@ -1,4 +1,5 @@
 import type { MailboxRights } from '../../../shared/mail/mail.ts'
+import { romanianSpellings } from '../../lib/search-words.ts'
 import type { FolderEntry } from '../imap/mailbox-connection.ts'
 import { COMMON_FOLDER_NAMES } from './common-folder-names.ts'
 
@@ -62,10 +63,11 @@ function reportedRole({ specialUse, flags }: RoleCandidate): Role | undefined {
 
 /** On some servers, all folders are subfolders of the Inbox. */
 function possibleNames({ path, delimiter }: RoleCandidate): string[] {
-  // Some programs write accents as separate characters.
-  const lower = path.normalize().toLowerCase()
   const inbox = `inbox${delimiter}`
-  return lower.startsWith(inbox) ? [lower, lower.slice(inbox.length)] : [lower]
+  return romanianSpellings(path).flatMap((spelling) => {
+    const lower = spelling.toLowerCase()
+    return lower.startsWith(inbox) ? [lower, lower.slice(inbox.length)] : [lower]
+  })
 }
 
 export function sortOrder(role: Role | null): number {
