@@ -26,7 +26,7 @@ let tavro: Tavro
 
 test.beforeAll(async () => {
   mail = await startMailServer({
-    accounts: [{ ...user('old'), messages: seedMessages }, user('new'), user('chats')],
+    accounts: [{ ...user('old'), messages: seedMessages }, user('new'), user('chats'), user('again')],
     rateLimits: false,
   })
   const sessionDirectory = mkdtempSync(join(tmpdir(), 'tavro-'))
@@ -147,4 +147,24 @@ test('imports chats from Gmail, which have no date themselves, with the date in 
     .messages.inOrder()
     .map(({ receivedAt }) => new Date(receivedAt).toJSON())
   expect(dates).toEqual(['2016-03-23T01:57:00.000Z'])
+})
+
+test('continues an import after the user has signed in again', async ({ page }) => {
+  const importing = await openTransfer(page, 'again@tavro.test', 'Import mail')
+  const files = [1, 2].map((number) => ({
+    name: `${number}.eml`,
+    mimeType: 'message/rfc822',
+    buffer: Buffer.from(messageSource(number, `Letter ${number}`)),
+  }))
+  await importing.getByLabel('Choose message files', { exact: true }).setInputFiles(files)
+  await importing.getByRole('button', { name: 'Review files' }).click()
+  const start = importing.getByRole('button', { name: 'Import 2 reviewed' })
+  await expect(start).toBeVisible()
+  await page.context().clearCookies()
+  await signIn(page, 'again@tavro.test')
+  await start.click()
+  // The server has deleted the uploads of the previous sign-in.
+  await importing.getByRole('button', { name: 'Refresh reviews' }).click()
+  await start.click()
+  await expect(importing.getByText('2 imported.')).toBeVisible()
 })

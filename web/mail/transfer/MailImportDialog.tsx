@@ -1,6 +1,5 @@
 import { useEffect, useState } from 'react'
 import type { ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
-import type { MailImportMembers } from '../../api/mail-import.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { pageClock } from '../../lib/clock.ts'
 import { pluralize } from '../../lib/pluralize.ts'
@@ -20,12 +19,10 @@ import { ImportHistory } from './ImportHistory.tsx'
 import { ImportQueue } from './ImportQueue.tsx'
 import { ImportRecoveryDialog } from './ImportRecoveryDialog.tsx'
 import { formatImportSize, isImportable, needsUpload } from './import-row.ts'
-import { type ImportState, ImportStore } from './import-store.ts'
+import { type ImportSource, type ImportState, ImportStore } from './import-store.ts'
 import { MBOX_FORMATS, type MboxFormat } from './mbox-messages.ts'
 import { ARCHIVE_MESSAGE_LIMIT } from './message-files.ts'
 import './transfer.css'
-
-type ImportSource = LiveSource & { mailImport: MailImportMembers }
 
 interface MailImportDialogProps {
   aside: Aside
@@ -41,6 +38,10 @@ export function MailImportDialog(props: MailImportDialogProps) {
   )
   const [store, setStore] = useState(() => new ImportStore(preferDefault(sources, workspaceSource)!, retry, pageClock))
   useEffect(() => store.start(), [store])
+  const currentSource = sources.find(({ draftScope }) => draftScope === store.source.draftScope)
+  useEffect(() => {
+    if (currentSource) store.source = currentSource
+  }, [store, currentSource])
   const selectSource = (scope: string) => {
     const source = sources.find(({ draftScope }) => draftScope === scope)
     if (source) setStore(new ImportStore(source, retry, pageClock))

@@ -73,20 +73,21 @@ function initialState(): ImportState {
   }
 }
 
+export type ImportSource = LiveSource & { mailImport: MailImportMembers }
+
 /** Imports message files into an account: reads them, has the server review each one, and imports the reviewed ones. */
 export class ImportStore extends Store<ImportState> {
   readonly task = new Task()
-  readonly #source: LiveSource
-  readonly #api: MailImportMembers
+  /** Replaced when the user signs in again, since requests of the previous sign-in fail. */
+  source: ImportSource
   readonly #onChanged: () => void
   readonly #clock: Clock
   /** Keys of the rows that `importAll` has processed, whether successfully or not. */
   readonly #processed = new Set<string>()
 
-  constructor(source: LiveSource & { mailImport: MailImportMembers }, onChanged: () => void, clock: Clock) {
+  constructor(source: ImportSource, onChanged: () => void, clock: Clock) {
     super(initialState())
-    this.#source = source
-    this.#api = source.mailImport
+    this.source = source
     this.#onChanged = onChanged
     this.#clock = clock
     this.effect(
@@ -102,8 +103,8 @@ export class ImportStore extends Store<ImportState> {
     )
   }
 
-  get source(): LiveSource {
-    return this.#source
+  get #api(): MailImportMembers {
+    return this.source.mailImport
   }
 
   /** Updates the receipt in the history and in its rows. */
