@@ -1180,6 +1180,14 @@ test('typing after cells were pasted into a table adds to the last one, instead 
   expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
 })
 
+test('typing continues after text that replaced a cell', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table>')
+  await userEvent.tripleClick(text.getByText('Ola'))
+  paste(text.element(), 'Pim', 'text/plain')
+  await userEvent.keyboard(' Lind')
+  expect(written()).toContain('>Pim Lind</td>')
+})
+
 test.each([
   ['all cells', 'Ola', '|Ola|6|Pim|7|Mia|8|'],
   ['some cells', '4', '|Ola|Ola|6|Pim|Pim|7|-|Mia|8|'],

@@ -2,6 +2,7 @@ import { type ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { ResolvedPos, Slice } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
+import { CellSelection } from '@tiptap/pm/tables'
 import { isTextField } from '../../ui/context-menu.ts'
 import { composerImageKey, newImageWidth } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -338,7 +339,8 @@ export class MessageEditor {
     const { state } = view
     const { name } = slice.content.lastChild?.type ?? {}
     if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
-    if (name !== 'inlineImage' && name !== 'table') return pasteBesideLine(view, slice)
+    if (name !== 'inlineImage' && name !== 'table')
+      return state.selection instanceof CellSelection ? pasteCells(view, event, slice) : pasteBesideLine(view, slice)
     const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
     ensureLineBelow(transaction, state.selection.to)
     const below = continueBelow(transaction.replaceSelection(slice))

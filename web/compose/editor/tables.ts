@@ -65,11 +65,12 @@ export function completeCells(slice: Slice): Slice {
 }
 
 /**
- * Pastes cells over those of a table, and continues in the last one. ProseMirror selects them instead, so the next
- * keystroke would replace them all.
+ * Pastes cells over those of a table, or text into the selected ones, and continues in the last one. ProseMirror selects
+ * them instead, so the next keystroke would replace them all.
  */
 export function pasteCells(view: EditorView, event: ClipboardEvent, slice: Slice): boolean {
-  if (view.state.selection instanceof CellSelection && pasteOverSelection(view, slice)) return true
+  const isTable = slice.content.lastChild?.type.name === 'table'
+  if (isTable && view.state.selection instanceof CellSelection && pasteOverSelection(view, slice)) return true
   if (!handlePaste(view, event, slice)) return false
   const { doc, selection, tr } = view.state
   view.dispatch(tr.setSelection(Selection.near(doc.resolve(selection.to), -1)))
