@@ -69,6 +69,15 @@ describe.each(servers)('$name', (server) => {
     expect(content(id)).toMatchObject({ start: '2032-05-03T10:00:00', timeZone: expect.stringMatching(/^Asia/) })
   })
 
+  test('restores the time zone of a series, which Stalwart ignores if the first occurrence starts at the same moment', async () => {
+    const lines = vevent(crypto.randomUUID(), [weekly, 'DTSTART;TZID=America/New_York:20320503T040000'])
+    const id = await accepted(lines, { start: '2032-05-03T10:00:00', timeZone: 'Europe/Berlin' })
+    Object.assign(content(id), { updated: '2032-01-01T00:00:00Z' })
+    const selection = await request(...lines)
+    await service().apply(selection, reviewed(await service().preview(selection)))
+    expect(content(id)).toMatchObject({ start: '2032-05-03T04:00:00', timeZone: 'America/New_York' })
+  })
+
   test("moves a meeting, keeps the user's own settings, and clears what the organizer has removed", async () => {
     const uid = crypto.randomUUID()
     const own = { alerts: reminder(45), color: 'teal', freeBusyStatus: 'free' }

@@ -215,7 +215,7 @@ function checkExceptions(entry: JsonObject, series: JsonObject): void {
 function isNewer(entry: JsonObject, stored: JsonObject, messageTime: number): boolean {
   const [sequence, storedSequence] = [sequenceOf(entry), sequenceOf(stored)]
   const isLater = Number.isNaN(messageTime)
-    ? sequence > storedSequence || updateTimeOf(entry) > updateTimeOf(stored)
+    ? sequence > storedSequence || updateTimeOf(entry) >= updateTimeOf(stored)
     : updateTimeOf(entry) > messageTime
   // Stalwart stores an invitation without its time zone if only the file defines it, and without a start that it can't
   // read.
