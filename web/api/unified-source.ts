@@ -60,7 +60,10 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
 
     async mailState(signal) {
       const { failed } = accounts
-      const states = await Promise.allSettled(entries.map(({ source }) => source.mailState?.(signal) ?? ''))
+      const requests = entries.map(({ source }) => source.mailState?.(signal) ?? '')
+      // Fails if no account responds, so that the page says that there is no connection.
+      await Promise.any(requests)
+      const states = await Promise.allSettled(requests)
       // Reload accounts that respond again, so that the next check detects a change.
       if (states.some(({ status }, index) => failed[index] && status === 'fulfilled')) accounts.reload()
       return pages.stateWith(states.map((state) => (state.status === 'fulfilled' ? state.value : UNAVAILABLE_STATE)))

@@ -64,6 +64,23 @@ test('after starting offline, mail loads automatically and can be replied to', a
   expect(account.state.writingOptions?.draftsEnabled).toBe(true)
 })
 
+test('an outage is shown while none of the accounts responds', async () => {
+  const { source, work, home } = twoAccounts(3)
+  const { clock, account } = await openMailbox(source)
+  const disconnect = ({ beforeResponse }: typeof work) => {
+    beforeResponse.mailState = () => Promise.reject(new ApiError(503, 'CONNECTION_FAILED', 'No connection.'))
+  }
+  disconnect(work)
+  await clock.advance(30_000)
+  expect(account.state.disconnectedSince).toBeNull()
+  disconnect(home)
+  await clock.advance(30_000)
+  expect(account.state.disconnectedSince).not.toBeNull()
+  home.beforeResponse = {}
+  await clock.advance(10_000)
+  expect(account.state.disconnectedSince).toBeNull()
+})
+
 test('after a single failed request, the mail of an account soon reappears, even without changes', async () => {
   const { source, work, home } = twoAccounts()
   const { store, clock } = await openMailbox(source)
