@@ -87,7 +87,9 @@ export class UnifiedPages {
 
     const items = await this.#takeRows(cursor, view.reverse, signal)
     const available = cursor.queues.filter(({ failed }) => failed === undefined)
-    if (cursor.queues.length && !available.length) throw new Error(NO_MAILBOX_LOADED)
+    // In a folder of one account, the others may still work.
+    if (cursor.queues.length && !available.length)
+      throw new Error(cursor.queues.length === 1 ? cursor.queues[0]!.failed : NO_MAILBOX_LOADED)
     cursor.position += items.length
     cursors.set(key, cursor)
     if (cursors.size > MAX_CURSORS) cursors.delete(cursors.keys().next().value ?? '')

@@ -54,6 +54,7 @@ test.each([
   const { rows, last } = await readAll(source)
   expect(rows).toHaveLength(120)
   expect(last).toMatchObject({ total: null, sourceErrors: [{ name: 'Work', message: error.message }] })
+  await expect(source.page({ ...ALL, mailboxId: unifiedId('Work', 'inbox') })).rejects.toThrow(error.message)
 
   const folders = await source.mailboxes()
   work.beforeResponse.mailboxes = fail
