@@ -1180,6 +1180,18 @@ test('typing after cells were pasted into a table adds to the last one, instead 
   expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
 })
 
+test.each(['{Shift>}{Tab}{/Shift}', 'a triple click'])(
+  'Arrow Right leads to the end of a cell after %s',
+  async (keys) => {
+    const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table>')
+    await text.getByText('4').click()
+    if (keys.startsWith('{')) await userEvent.keyboard(keys)
+    else await userEvent.tripleClick(text.getByText('Ola'))
+    await userEvent.keyboard('{ArrowRight} Lind')
+    expect(written()).toContain('>Ola Lind</td>')
+  },
+)
+
 test('typing continues after text that replaced a cell', async () => {
   const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table>')
   await userEvent.tripleClick(text.getByText('Ola'))

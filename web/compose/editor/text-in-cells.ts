@@ -55,17 +55,29 @@ export const TextInCells = Extension.create({
   // Before the table, which would select the whole first line if the selection ends at the start of another one.
   priority: 200,
   addProseMirrorPlugins: () => [
-    new Plugin({ appendTransaction: selectCells, props: { handleDOMEvents: { keydown: extendSelection } } }),
+    new Plugin({
+      appendTransaction: selectCells,
+      props: { handleTripleClick: selectLine, handleDOMEvents: { keydown: isBrowserKey } },
+    }),
   ],
 })
 
+/** Selects the text of a line, also in a cell. The table would select the cell, from which no key leads to its end. */
+function selectLine({ state: { doc, tr }, dispatch }: EditorView, position: number): boolean {
+  const $position = doc.resolve(position)
+  if (!$position.parent.isTextblock) return false
+  dispatch(tr.setSelection(TextSelection.create(doc, $position.start(), $position.end())))
+  return true
+}
+
 /**
- * Leaves it to the browser to extend a selection that begins outside of the table. The table would select only its own
- * cells instead.
+ * Leaves some keys to the browser. The table would only select its own cells if the selection begins outside of it, and
+ * Arrow Right would lead from selected text to the next cell instead of its end.
  */
-function extendSelection({ state: { selection } }: EditorView, { key, shiftKey }: KeyboardEvent): boolean {
-  const isAcrossCells = selection instanceof TextSelection && cellOf(selection.$anchor) !== cellOf(selection.$head)
-  return isAcrossCells && shiftKey && key.startsWith('Arrow')
+function isBrowserKey({ state: { selection } }: EditorView, { key, shiftKey }: KeyboardEvent): boolean {
+  if (!(selection instanceof TextSelection) || !key.startsWith('Arrow')) return false
+  const cell = cellOf(selection.$head)
+  return shiftKey ? cellOf(selection.$anchor) !== cell : cell !== undefined && !selection.empty
 }
 
 /** Replaces each such selection, also after text was formatted or a change was undone. */
