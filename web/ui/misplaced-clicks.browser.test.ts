@@ -3,9 +3,9 @@ import { ignoreMisplacedClicks } from './misplaced-clicks.ts'
 
 ignoreMisplacedClicks()
 
-const click = (target: Element, clientX: number, detail = 1) => {
+const click = (target: Element, clientX: number, detail = 1, clientY = 0) => {
   for (const type of ['mousedown', 'click'])
-    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail, clientX }))
+    target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail, clientX, clientY }))
 }
 
 test('the second click of a slow double click does not hit the dialog that the first one has opened', () => {
@@ -159,6 +159,21 @@ test('a slow double click on "Add job title" does not take the focus from the ne
   click(add, 1250)
   click(form, 1252)
   expect(press).toHaveBeenCalledOnce()
+})
+
+test('a slow double click on "Show mailbox navigation" does not take the focus from the navigation', () => {
+  document.body.innerHTML = '<aside></aside><main><button>Show mailbox navigation</button></main>'
+  const show = document.querySelector('button')!
+  show.onclick = () => {
+    document.querySelector('main')!.inert = true
+  }
+  const press = vi.fn()
+  const navigation = document.querySelector('aside')!
+  navigation.onmousedown = press
+  const { x, y } = show.getBoundingClientRect()
+  click(show, x + 5, 1, y + 5)
+  click(navigation, x + 7, 1, y + 5)
+  expect(press).not.toHaveBeenCalled()
 })
 
 test('a slow double click on a day of the next month does not select another day there', () => {

@@ -98,8 +98,7 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
  */
 function hitsReplacement({ event, control }: Click, newControl: Element | null, pressCount: number): boolean {
   if (!control || control === newControl) return false
-  const { left, right, top, bottom } = control.getBoundingClientRect()
-  const isInPlace = event.clientX >= left && event.clientX <= right && event.clientY >= top && event.clientY <= bottom
+  const isInPlace = control.contains(document.elementFromPoint(event.clientX, event.clientY))
   if (!newControl) return !isInPlace || control.matches(':disabled')
   // People who click a third time want to remove or add several.
   const isUnintended = newControl.matches(ROW_BUTTONS) ? pressCount === 2 : newControl.matches(CHANGING_BUTTONS)
