@@ -92,6 +92,16 @@ test('a slow double click selects a message', () => {
   }
 })
 
+test('a slow double click selects a message also if the button is held for half a second', async () => {
+  document.body.innerHTML = '<input type="checkbox">'
+  const checkbox = document.querySelector('input')!
+  for (const type of ['mousedown', 'click', 'mousedown', 'click']) {
+    checkbox.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX: 1500 }))
+    await new Promise((resolve) => setTimeout(resolve, 500))
+  }
+  expect(checkbox.checked).toBe(true)
+})
+
 test('a slow double click on "Trash (2)" does not delete the open message, too', () => {
   document.body.innerHTML = '<button>Trash (2)</button>'
   const button = document.querySelector('button')!

@@ -29,7 +29,8 @@ interface Click {
  */
 export function ignoreMisplacedClicks(): void {
   let last: Click | undefined
-  let lastPress: MouseEvent | undefined
+  /** Also if it was ignored. People who press the button long release it long after the "mousedown" event. */
+  let lastRelease: MouseEvent | undefined
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
   let isIgnored = false
@@ -39,8 +40,7 @@ export function ignoreMisplacedClicks(): void {
     event.stopPropagation()
   }
   const press = (event: MouseEvent) => {
-    pressCount = isSlowDoubleClick(lastPress, event) ? pressCount + 1 : 1
-    lastPress = event
+    pressCount = isSlowDoubleClick(lastRelease, event) ? pressCount + 1 : 1
     isIgnored = last !== undefined && isMisplaced(last, event, pressCount)
     // The first field of the new dialog keeps the focus.
     if (isIgnored) stop(event)
@@ -50,6 +50,7 @@ export function ignoreMisplacedClicks(): void {
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
     if (isByKeyboard) return
+    lastRelease = event
     if (isIgnored) stop(event)
     else last = clickOf(event)
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
