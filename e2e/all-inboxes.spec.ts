@@ -131,6 +131,17 @@ test('leads to the signatures, rules and automatic replies of each mailbox', asy
   await Promise.all([tavro.close(), home.close(), work.close()])
 })
 
+test('phones say that the calendar has the events of only one mailbox', async ({ page }) => {
+  const { home, work, tavro } = await openAllInboxes(page)
+  await page.setViewportSize({ width: 360, height: 640 })
+  await page.getByRole('button', { name: 'Calendar', exact: true }).last().click()
+  const note = page.getByText('Only calendars of work@tavro.test are shown.')
+  await note.getByRole('button', { name: 'Show mailboxes' }).click()
+  await page.getByRole('button', { name: 'Switch to home@tavro.test' }).click()
+  await expect(note).toBeHidden()
+  await Promise.all([tavro.close(), home.close(), work.close()])
+})
+
 test('offers to export and import the mail of the mailbox that was selected before', async ({ page }) => {
   const { home, work, tavro } = await openAllInboxes(page)
   await page.getByRole('button', { name: 'Settings', exact: true }).click()

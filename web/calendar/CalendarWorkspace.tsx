@@ -7,11 +7,11 @@ import { CLASS } from '../ui/class-names.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { OtherAccountNote } from '../ui/OtherAccountNote.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
 import { useFocusNeighbor } from '../ui/use-focus-neighbor.ts'
+import { OtherAccountNote } from '../workspace/OtherAccountNote.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
@@ -109,12 +109,7 @@ function CalendarPage() {
           <CalendarFilters isCollapsible={!hasSidebar} />
         </ShellSlot>
       </header>
-      <OtherAccountNote
-        source={calendar.source}
-        accountId={accountId}
-        contents="calendars"
-        onShowOwn={(id) => calendar.selectAccount(id)}
-      />
+      <OtherAccountNote section="calendar" accountId={accountId} onShowOwn={(id) => calendar.selectAccount(id)} />
       <ActiveFilters />
       <ReminderBanner />
       {error && <Alert onRetry={calendar.refresh}>{error}</Alert>}

@@ -6,12 +6,12 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
-import { OtherAccountNote } from '../../ui/OtherAccountNote.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
+import { OtherAccountNote } from '../../workspace/OtherAccountNote.tsx'
 import { Outage } from '../../workspace/Outage.tsx'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
 import { type Contacts, MAX_SELECTED } from '../contacts-store.ts'
@@ -27,7 +27,7 @@ export function ContactList() {
   const contacts = useContacts()
   const { view, books, selection } = useStore(contacts, (state) => state)
   const { rows, total } = useStore(contacts.list, (state) => state)
-  const { source, accountId } = useContactAccount()
+  const { accountId } = useContactAccount()
   const book = books.find(({ id }) => id === view.bookId)?.name
   const pane = useRef<HTMLElement>(null)
   useFocusNeighbor(pane)
@@ -36,12 +36,7 @@ export function ContactList() {
       <header className="list-header">
         <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
         <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
-        <OtherAccountNote
-          source={source}
-          accountId={accountId}
-          contents="contacts"
-          onShowOwn={(id) => contacts.showAccount(id)}
-        />
+        <OtherAccountNote section="contacts" accountId={accountId} onShowOwn={(id) => contacts.showAccount(id)} />
         <div className="list-filters">
           <div className="filter-segments">
             <button

@@ -3,13 +3,13 @@ import type { FileSort, FolderName } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { OtherAccountNote } from '../../ui/OtherAccountNote.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
 import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
+import { OtherAccountNote } from '../../workspace/OtherAccountNote.tsx'
 import { folderActions, selectionActions } from '../file-actions.ts'
 import { displayName, FILE_SORT_LABELS } from '../file-texts.ts'
 import { COLLECTIONS } from '../files-view.ts'
-import { useFiles, useFilesSource } from '../use-files.ts'
+import { useFiles } from '../use-files.ts'
 import { ClipboardBar } from './ClipboardBar.tsx'
 import { SelectionBar } from './SelectionBar.tsx'
 import '../folders/folder-path.css'
@@ -18,7 +18,6 @@ import '../folders/folder-path.css'
 export function FileHeader() {
   const files = useFiles()
   const { view, path, selecting } = useStore(files, (state) => state)
-  const source = useFilesSource()
   const libraryError = useStore(files.library, ({ error }) => error)
   const nameOf = useFolderName()
   const hasColumn = useShellSlots() !== null
@@ -43,12 +42,7 @@ export function FileHeader() {
         <LayoutSwitch />
         {view.collection !== 'recent' && !selecting && <SortControls />}
       </div>
-      <OtherAccountNote
-        source={source}
-        accountId={view.accountId}
-        contents="files"
-        onShowOwn={(id) => files.showAccount(id)}
-      />
+      <OtherAccountNote section="files" accountId={view.accountId} onShowOwn={(id) => files.showAccount(id)} />
       {selecting && <SelectionBar />}
       <ClipboardBar />
       {libraryError && <p role="status">{libraryError}</p>}
