@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { buildMessageBody } from '../../api/message-body.ts'
+import { ApiError } from '../../api/request.ts'
 import type { MailFolder } from '../../api/source.ts'
+import { reportReturn } from '../../lib/environment.ts'
 import { HOSTILE_MESSAGE } from '../../safe-html/test-hostile-message.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
@@ -75,6 +77,16 @@ test('embedded images are loaded automatically, 8 at a time, but in Junk only fr
   await screen.getByRole('button', { name: 'Hide embedded images' }).click()
   await screen.getByRole('button', { name: 'Show embedded images' }).click()
   await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toHaveFocus()
+})
+
+test('embedded images that failed without a connection are loaded as soon as there is one again', async () => {
+  const inlineImage = vi.fn(async () => ({ cid: 'roof', dataUrl: PIXEL }))
+  inlineImage.mockRejectedValueOnce(new ApiError(503, 'CONNECTION_FAILED', 'No connection'))
+  const message = testMessage({ html: '<img src="cid:roof">', inlineImages: [{ cid: 'roof', partId: '1' }] })
+  const screen = await render(withMail({}, <MessageBodyView message={message} />, testWorkspace({ inlineImage })))
+  await expect.element(screen.getByText('1 embedded image could not load.')).toBeVisible()
+  reportReturn()
+  await expect.element(screen.getByRole('button', { name: 'Hide embedded images' })).toBeVisible()
 })
 
 test('says that a message is encrypted instead of empty, and offers to download it', async () => {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { InlineImages } from '../../safe-html/message-document.ts'
+import { useRetryOnReturn } from '../../ui/use-retry-on-return.ts'
 
 const BATCH_SIZE = 8
 const NONE: InlineImages = new Map()
@@ -27,6 +28,7 @@ export function useInlineImages(
   const [images, setImages] = useState(NONE)
   const [loading, setLoading] = useState(false)
   const [error, setError] = useState('')
+  const [lastFailure, setLastFailure] = useState<unknown>()
   const running = useRef<AbortController>(null)
   const missing = inlineImages.filter(({ cid }) => !images.has(cid))
 
@@ -39,20 +41,24 @@ export function useInlineImages(
     setError('')
     const loaded = new Map(images)
     let failed = 0
+    let failure: unknown
     for (const { partId } of missing.slice(0, BATCH_SIZE)) {
       try {
         const image = await fetchImage(id, partId, signal)
         loaded.set(image.cid, image.dataUrl)
-      } catch {
+      } catch (error) {
         failed++
+        failure = error
       }
       if (signal.aborted) return
     }
     setImages(loaded)
     setLoading(false)
     setError(failed ? failureText(failed) : '')
+    setLastFailure(failure)
   }
 
+  useRetryOnReturn(lastFailure, loadInlineImages)
   const loadAutomatically = useEffectEvent(loadInlineImages)
   // biome-ignore lint/correctness/useExhaustiveDependencies: starts again for another source or another list of images
   useEffect(() => {
@@ -72,6 +78,7 @@ export function useInlineImages(
     hide() {
       setImages(NONE)
       setError('')
+      setLastFailure(undefined)
     },
   }
 }
