@@ -169,25 +169,29 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
   if (sibling) throw nameTaken()
   const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
   const parent = folders.find(({ id }) => id === parentId)
-  if (!granteeId || !parent)
-    return { write: ({ connection }, target) => createObject(connection, target, folder, failures) }
   return {
-    isHiddenFromOthers: !parent.myRights?.mayShare,
+    isHiddenFromOthers: Boolean(granteeId && parent) && !parent?.myRights?.mayShare,
     write: async (mail, target) => {
-      const shareWith = { ...(await readAccess(mail, parent)), [granteeId]: parent.myRights }
+      const shareWith = parent ? await inheritedAccess(mail, parent, granteeId) : {}
+      if (Object.keys(shareWith).length === 0) return createObject(mail.connection, target, folder, failures)
       return createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, { ...folder, shareWith }, failures)
     },
   }
 }
 
 /**
- * Returns who may use a shared folder, so that messages which are moved to a new one inside it stay visible for the
- * others. Only people who may manage sharing can read that.
+ * Returns who may use a new folder because they may use the one above it, so that messages which are moved there stay
+ * visible for them. Stalwart leaves this to its clients. Only people who may manage sharing can read who the others are.
  */
-async function readAccess({ call }: ReadOnlyJmap, { id, myRights }: Mailbox): Promise<JsonObject> {
-  if (!myRights?.mayShare) return {}
+async function inheritedAccess(
+  { connection, call }: ReadOnlyJmap,
+  { id, myRights }: Mailbox,
+  granteeId?: string,
+): Promise<JsonObject> {
+  const ownAccess = granteeId ? { [granteeId]: myRights } : {}
+  if (!connection.isStalwart || !myRights?.mayShare) return ownAccess
   const folders = await call('Mailbox/get', { ids: [id], properties: ['id', 'shareWith'] })
-  return objectOf(objectIn(folders, id)?.shareWith)
+  return { ...objectOf(objectIn(folders, id)?.shareWith), ...ownAccess }
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {

@@ -409,21 +409,22 @@ describe('folders', () => {
   })
 
   test.each([
-    ['only to their creator, who may not manage sharing', false],
-    ['to everybody who may use the folder above', true],
-  ])('in a shared folder are visible %s', async (_, mayShare) => {
+    ['only to their creator, who may not manage sharing', anna, false],
+    ['to everybody who may use the folder above', anna, true],
+    ['to the others if the owner creates them', ben, true],
+  ])('in a shared folder are visible %s', async (_, creator, mayShare) => {
     const owner = mail.account(ben.login)
     const club = owner.mailboxAt('Club')
     const rights = { ...allRights(MAILBOX_RIGHTS), mayShare }
     // Stalwart rejects each list with somebody whose account was deleted.
     for (const id of ['deleted', mail.account(ann.login).id, accountId]) club.shareWith.set(id, rights)
-    const guest = new MailboxActions(connection, owner.id)
-    const { id, isHiddenFromOthers = false } = await guest.manage({
+    const creatorConnection = await connectionFor(mail, creator)
+    const { id, isHiddenFromOthers = false } = await new MailboxActions(creatorConnection, owner.id).manage({
       kind: 'create',
-      name: `Minutes ${mayShare}`,
+      name: `Minutes of ${creator.login} ${mayShare}`,
       parentId: club.id,
     })
-    const { items } = await new ReadOnlyJmap(connection, owner.id).mailboxes()
+    const { items } = await new ReadOnlyJmap(creatorConnection, owner.id).mailboxes()
     expect(items.find((folder) => folder.id === id)).toMatchObject({ myRights: rights })
     const access = [...owner.mailboxes.get(id)!.shareWith.keys()]
     expect(access.includes(mail.account(ann.login).id)).toBe(mayShare)

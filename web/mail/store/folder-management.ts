@@ -39,8 +39,11 @@ export async function manageMailbox(core: StoreCore, action: FolderAction): Prom
   const result = await runExclusively(core, () =>
     action.kind === 'create' ? createFolder(core, action) : manage(core, action),
   )
-  const note = result?.isHiddenFromOthers ? ' Only you and the owner of this mailbox can see it.' : ''
-  core.workspace.notices.notify(DONE[action.kind] + note, 'nav')
+  const { notices } = core.workspace
+  notices.notify(DONE[action.kind], 'nav')
+  // A warning, because the dialog that creates folders covers notices until they are gone.
+  if (action.kind === 'create' && result?.isHiddenFromOthers)
+    notices.warn({ text: `Only you and the owner of this mailbox can see the folder “${action.name.trim()}”.` })
 }
 
 /**

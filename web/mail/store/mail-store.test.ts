@@ -686,6 +686,17 @@ test('other messages can be archived and read while the archive folder is being 
   expect(server.requests.filter((name) => name === 'manageMailbox')).toHaveLength(1)
 })
 
+test('a warning stays if others cannot see a new folder, since the dialog that creates it covers notices', async () => {
+  const server = new TestServer(1)
+  const source = server.source()
+  server.source = () => source
+  const { mail, notices } = await openMailbox(server)
+  source.manageMailbox = async () => ({ id: 'bills', isHiddenFromOthers: true })
+  await mail().manageMailbox({ kind: 'create', name: 'Bills', parentId: 'archive' })
+  const text = 'Only you and the owner of this mailbox can see the folder “Bills”.'
+  expect(notices.state.warnings).toEqual([{ text }])
+})
+
 test('a folder stays open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
   const server = new TestServer(1)
   const { mail } = await openMailbox(server)
