@@ -114,6 +114,17 @@ test('a slow double click on "Trash (2)" does not delete the open message, too',
   expect(remove).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on "Move selected to Trash" does not hit "Undo"', () => {
+  document.body.innerHTML = '<button>Move selected to Trash</button><div class="toast"><button>Undo</button></div>'
+  const [trash, undo] = document.querySelectorAll('button')
+  trash!.onclick = () => trash!.remove()
+  const undone = vi.fn()
+  undo!.onclick = undone
+  click(trash!, 1350)
+  click(undo!, 1352)
+  expect(undone).not.toHaveBeenCalled()
+})
+
 test('a slow double click on "Review changes" does not apply them', () => {
   document.body.innerHTML =
     '<div class="run-dialog"><footer class="dialog-foot"><button>Review changes</button></footer></div>'

@@ -8,8 +8,11 @@ const DOUBLE_CLICK_PX = 20
 /** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
 const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
-/** "Delete 2 contacts" appears where "Review changes" was, and "Set Reply-To" where "Formatting" was. */
-const CHANGING_BUTTONS = '.run-dialog > .dialog-foot > button, .composer button'
+/**
+ * "Delete 2 contacts" appears where "Review changes" was, "Set Reply-To" where "Formatting" was, and "Undo" where "Move
+ * selected to Trash" was.
+ */
+const REPLACEMENTS = '.run-dialog > .dialog-foot > button, .composer button, .toast button'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
@@ -102,7 +105,7 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
   const isInPlace = control.contains(document.elementFromPoint(event.clientX, event.clientY))
   if (!newControl) return !isInPlace || control.matches(':disabled')
   // People who click a third time want to remove or add several.
-  const isUnintended = newControl.matches(ROW_BUTTONS) ? pressCount === 2 : newControl.matches(CHANGING_BUTTONS)
+  const isUnintended = newControl.matches(ROW_BUTTONS) ? pressCount === 2 : newControl.matches(REPLACEMENTS)
   return isUnintended && !isInPlace
 }
 
