@@ -60,7 +60,7 @@ export type MailboxAction =
 export interface MailboxActionResult {
   id: string
   unchanged?: true
-  /** Only the user and the owner of the account can see the new folder, though others may use the one above it. */
+  /** Others may use the folder above the new one, but can't see it. */
   isHiddenFromOthers?: true
 }
 

@@ -70,8 +70,8 @@ export class MailboxActions {
     }
     const { account } = this.#mail
     const target = { type: 'Mailbox', using: [MAIL], accountId: account.id, state, basis: { reread } }
-    const { id } = await plan.write(this.#mail, target)
-    return { id, ...(plan.isHiddenFromOthers && { isHiddenFromOthers: true }) }
+    const { id, isHiddenFromOthers } = await plan.write(this.#mail, target)
+    return { id, ...(isHiddenFromOthers && { isHiddenFromOthers: true }) }
   }
 
   async #plan(action: MailboxAction): Promise<{ plan: Plan; state: string }> {
@@ -102,8 +102,7 @@ type Plan = FolderWrite | { unchangedId: string }
 interface FolderWrite {
   /** The id of the changed folder. Undefined for a new one. */
   changedId?: string
-  isHiddenFromOthers?: boolean
-  write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult>
+  write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult & { isHiddenFromOthers?: boolean }>
 }
 
 function planAction(action: MailboxAction, folders: Mailbox[], granteeId?: string): Plan {
@@ -170,28 +169,28 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
   const folder = { name, parentId, role, isSubscribed: true, ...(sortOrder !== undefined && { sortOrder }) }
   const parent = folders.find(({ id }) => id === parentId)
   return {
-    isHiddenFromOthers: Boolean(granteeId && parent) && !parent?.myRights?.mayShare,
     write: async (mail, target) => {
-      const shareWith = parent ? await inheritedAccess(mail, parent, granteeId) : {}
-      if (Object.keys(shareWith).length === 0) return createObject(mail.connection, target, folder, failures)
-      return createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, { ...folder, shareWith }, failures)
+      const others = parent ? await readAccess(mail, parent) : {}
+      // Owners may want a folder for themselves, so they decide whether to share it.
+      if (!parent || !granteeId) {
+        const result = await createObject(mail.connection, target, folder, failures)
+        return { ...result, isHiddenFromOthers: Object.keys(others).length > 0 }
+      }
+      const shared = { ...folder, shareWith: { ...others, [granteeId]: parent.myRights } }
+      const result = await createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, shared, failures)
+      return { ...result, isHiddenFromOthers: !parent.myRights?.mayShare }
     },
   }
 }
 
 /**
- * Returns who may use a new folder because they may use the one above it, so that messages which are moved there stay
- * visible for them. Stalwart leaves this to its clients. Only people who may manage sharing can read who the others are.
+ * Returns who may use a folder. Stalwart leaves it to its clients to share a new one inside it with the same people.
+ * Only people who may manage sharing can read that.
  */
-async function inheritedAccess(
-  { connection, call }: ReadOnlyJmap,
-  { id, myRights }: Mailbox,
-  granteeId?: string,
-): Promise<JsonObject> {
-  const ownAccess = granteeId ? { [granteeId]: myRights } : {}
-  if (!connection.isStalwart || !myRights?.mayShare) return ownAccess
+async function readAccess({ connection, call }: ReadOnlyJmap, { id, myRights }: Mailbox): Promise<JsonObject> {
+  if (!connection.isStalwart || !myRights?.mayShare) return {}
   const folders = await call('Mailbox/get', { ids: [id], properties: ['id', 'shareWith'] })
-  return { ...objectOf(objectIn(folders, id)?.shareWith), ...ownAccess }
+  return objectOf(objectIn(folders, id)?.shareWith)
 }
 
 function checkPlacement(action: MailboxAction & { kind: 'update' }, folders: Mailbox[], current: Mailbox): void {

@@ -409,26 +409,25 @@ describe('folders', () => {
   })
 
   test.each([
-    ['only to their creator, who may not manage sharing', anna, false],
-    ['to everybody who may use the folder above', anna, true],
-    ['to the others if the owner creates them', ben, true],
-  ])('in a shared folder are visible %s', async (_, creator, mayShare) => {
+    ['only to their creator, who may not manage sharing', anna, { mayShare: false }, false],
+    ['to everybody who may use the folder above', anna, { mayShare: true }, true],
+    ['only to the owner who creates them', ben, { mayShare: true }, false],
+  ])('in a shared folder are visible %s', async (_, creator, right, isVisible) => {
     const owner = mail.account(ben.login)
     const club = owner.mailboxAt('Club')
-    const rights = { ...allRights(MAILBOX_RIGHTS), mayShare }
+    const rights = { ...allRights(MAILBOX_RIGHTS), ...right }
     // Stalwart rejects each list with somebody whose account was deleted.
     for (const id of ['deleted', mail.account(ann.login).id, accountId]) club.shareWith.set(id, rights)
     const creatorConnection = await connectionFor(mail, creator)
     const { id, isHiddenFromOthers = false } = await new MailboxActions(creatorConnection, owner.id).manage({
       kind: 'create',
-      name: `Minutes of ${creator.login} ${mayShare}`,
+      name: `Minutes of ${creator.login} ${right.mayShare}`,
       parentId: club.id,
     })
     const { items } = await new ReadOnlyJmap(creatorConnection, owner.id).mailboxes()
     expect(items.find((folder) => folder.id === id)).toMatchObject({ myRights: rights })
-    const access = [...owner.mailboxes.get(id)!.shareWith.keys()]
-    expect(access.includes(mail.account(ann.login).id)).toBe(mayShare)
-    expect(isHiddenFromOthers).toBe(!mayShare)
+    expect(owner.mailboxes.get(id)!.shareWith.has(mail.account(ann.login).id)).toBe(isVisible)
+    expect(isHiddenFromOthers).toBe(!isVisible)
   })
 
   test('can change only the case of their name, and keep the old one if that fails', async () => {

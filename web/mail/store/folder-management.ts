@@ -43,7 +43,9 @@ export async function manageMailbox(core: StoreCore, action: FolderAction): Prom
   notices.notify(DONE[action.kind], 'nav')
   // A warning, because the dialog that creates folders covers notices until they are gone.
   if (action.kind === 'create' && result?.isHiddenFromOthers)
-    notices.warn({ text: `Only you and the owner of this mailbox can see the folder “${action.name.trim()}”.` })
+    notices.warn({
+      text: `The folder “${action.name.trim()}” is not shared. Others who use the folder above it cannot see it.`,
+    })
 }
 
 /**

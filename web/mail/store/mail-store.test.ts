@@ -693,8 +693,7 @@ test('a warning stays if others cannot see a new folder, since the dialog that c
   const { mail, notices } = await openMailbox(server)
   source.manageMailbox = async () => ({ id: 'bills', isHiddenFromOthers: true })
   await mail().manageMailbox({ kind: 'create', name: 'Bills', parentId: 'archive' })
-  const text = 'Only you and the owner of this mailbox can see the folder “Bills”.'
-  expect(notices.state.warnings).toEqual([{ text }])
+  expect(notices.state.warnings).toMatchObject([{ text: expect.stringContaining('“Bills” is not shared') }])
 })
 
 test('a folder stays open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
