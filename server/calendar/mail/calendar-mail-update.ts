@@ -215,11 +215,14 @@ function checkExceptions(entry: JsonObject, series: JsonObject): void {
 function isNewer(entry: JsonObject, stored: JsonObject, messageTime: number): boolean {
   const [sequence, storedSequence] = [sequenceOf(entry), sequenceOf(stored)]
   const isLater = Number.isNaN(messageTime)
-    ? sequence > storedSequence || updateTimeOf(entry) >= updateTimeOf(stored)
+    ? sequence > storedSequence || updateTimeOf(entry) > updateTimeOf(stored)
     : updateTimeOf(entry) > messageTime
   // Stalwart stores an invitation without its time zone if only the file defines it, and without a start that it can't
   // read.
   const isSameStart = !stored.start || entry.start === stored.start
   const isMissingZone = sequence === storedSequence && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
-  return sequence >= storedSequence && (isLater || isMissingZone)
+  // It also keeps the old time zone of a series whose first occurrence still starts at the same moment.
+  const isSameVersion = sequence === storedSequence && updateTimeOf(entry) === updateTimeOf(stored)
+  const hasOldZone = isSameVersion && Boolean(entry.timeZone) && entry.timeZone !== stored.timeZone
+  return sequence >= storedSequence && (isLater || isMissingZone || hasOldZone)
 }
