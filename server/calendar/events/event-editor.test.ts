@@ -455,7 +455,7 @@ describe.each(servers)('$name', (server) => {
     ]
     const view = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
     await save(edited(view, { locations, description: 'New' }))
-    expect(await linesOf('place')).toContain('LOCATION:Museum')
+    expect(await linesOf('place')).toContain('LOCATION:Museum\\, Cafe')
     expect(stored(view.id)!.iCalendar).toMatchObject({ properties: [['x-tone', {}, 'unknown', 'dry']] })
     const again = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
     expect(again.fields.locations).toEqual(locations)
@@ -464,7 +464,7 @@ describe.each(servers)('$name', (server) => {
 
     const uid = newUid()
     await save(draft(server, { uid, locations }))
-    expect(await linesOf(uid)).toContain('LOCATION:Museum')
+    expect(await linesOf(uid)).toContain('LOCATION:Museum\\, Cafe')
   })
 
   test('rejects the second of two concurrent edits without a write', async () => {

@@ -10,6 +10,7 @@ import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts
 import { invalidResponse, isIdList, objectIn, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarItem, eventDetail } from '../entries/calendar-records.ts'
+import { withSeparateLocations } from '../entries/main-location.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { withRangeChanges } from '../recurrence/this-and-future.ts'
@@ -251,7 +252,7 @@ export class CalendarsJmap {
     occurrences = await correctOccurrences({ rows: occurrences, seriesById, properties, timeZone, isStalwart })
     occurrences = await withRangeChanges(occurrences, seriesById)
     occurrences = occurrences.map((each) => ({
-      ...each,
+      ...withSeparateLocations(each),
       isOrigin: (seriesById.get(String(each.baseEventId)) ?? each).isOrigin,
     }))
     return { state, isTorn, list: occurrences }
@@ -263,7 +264,7 @@ export class CalendarsJmap {
    */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
     const list = this.isStalwart ? await correctZones(this, read.list) : await restoreTaskRules(this, read)
-    return { ...read, list: list.map((entry) => withOrigin(this, entry)) }
+    return { ...read, list: list.map((entry) => withOrigin(this, withSeparateLocations(entry))) }
   }
 
   /**

@@ -25,6 +25,7 @@ import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
+import { withMainLocation } from '../entries/main-location.ts'
 import { hasGuests, withoutReplies, withRepliesToSeries } from '../entries/series-guests.ts'
 import { CalendarsJmap, type ExpectedEvent } from '../reading/calendars.ts'
 import { calendarContentFingerprint, differences } from '../reading/event-changes.ts'
@@ -33,7 +34,6 @@ import { moveExceptions } from '../recurrence/move-exceptions.ts'
 import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
 import { isLateReply } from '../recurrence/series-occurrences.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
-import { withMainLocation } from './main-location.ts'
 import {
   FILE_FORM_PROPERTIES,
   withFileForms,

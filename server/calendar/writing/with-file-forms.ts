@@ -21,6 +21,7 @@ import {
   parametersOf,
   tzidOf,
 } from '../entries/file-form.ts'
+import { withMainLocation } from '../entries/main-location.ts'
 import { isLocalTime, isRepeatedOrSkipped, utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
 import { differences, isAllDayEvent } from '../reading/event-changes.ts'
@@ -31,7 +32,6 @@ import { isComplete, occurrenceAt, occurrencesAmong } from '../recurrence/series
 import { recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
 import { rangeParameters, rangePatch, withKeptRanges } from '../recurrence/this-and-future.ts'
 import { hasDeclinedGuests, notifyingDeclined } from './declined-guests.ts'
-import { withMainLocation } from './main-location.ts'
 import { withTzidOfFile } from './tzid-of-file.ts'
 
 /** The properties to request of an entry for its file form. */
