@@ -20,6 +20,8 @@ const REFRESH_INTERVAL_MS = 60_000
 interface Card extends DueReminder {
   /** The notifier of the reminder's mailbox. */
   notifier: ConnectionNotifier
+  /** Whether to show whose reminder it is, because several people may share the browser. */
+  isNamed: boolean
 }
 
 /** The reminders that are due, shown on top of everything on the page. */
@@ -75,7 +77,7 @@ interface DueReminderCardProps extends Card {
   onRemove(card: HTMLElement): void
 }
 
-function DueReminderCard({ notice, about, notifier, wasAnnounced, onRemove }: DueReminderCardProps) {
+function DueReminderCard({ notice, about, notifier, isNamed, wasAnnounced, onRemove }: DueReminderCardProps) {
   const element = useRef<HTMLElement>(null)
   const [role] = useState(() => (wasAnnounced() ? undefined : 'alert'))
   const session = useStore(notifier, (state) => state.session)
@@ -116,6 +118,7 @@ function DueReminderCard({ notice, about, notifier, wasAnnounced, onRemove }: Du
         <div role={role}>
           <strong dir="auto">{title}</strong>
           <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
+          {isNamed && <small>{session.username}</small>}
         </div>
         <button type="button" aria-description={title} onClick={open}>
           Open

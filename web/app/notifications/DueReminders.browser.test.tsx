@@ -15,7 +15,7 @@ afterEach(() => {
 /** Signs in somebody who sees Anna's calendar. */
 function notifierOf(scope: string): ConnectionNotifier {
   const calendars = { calendarAccounts: [{ id: 'anna' }], primaryCalendarAccountId: scope }
-  const session = { accounts: [], contactAccounts: [], ...calendars }
+  const session = { username: `${scope}@tavro.test`, accounts: [], contactAccounts: [], ...calendars }
   const notifier = new ConnectionNotifier(session as unknown as PublicSession, () => {})
   notifier.set({ scope })
   return notifier
@@ -47,12 +47,13 @@ beforeEach(() => serve(about))
 test.each([
   ['the owner of a shared calendar is signed in as well', ['anna', 'ben']],
   ['two people who share a calendar are signed in', ['cy', 'ben']],
-])('shows a reminder once if %s', async (_, scopes) => {
+])('shows a reminder once, and whose it is, if %s', async (_, scopes) => {
   const page = await render(<DueReminders signedIn={scopes.toReversed().map(notifierOf)} />)
   for (const scope of scopes) broadcastReminder({ due: { notice: { ...notice, scope }, about } })
   const cards = page.getByRole('article')
   await expect.element(cards).toBeVisible()
   expect(cards.elements()).toHaveLength(1)
+  await expect.element(page.getByText('@tavro.test')).toBeVisible()
   await page.getByRole('button', { name: 'Close reminder: Flight' }).click()
   await expect.element(cards).not.toBeInTheDocument()
 })

@@ -37,7 +37,7 @@ export function DueReminders({ signedIn }: { signedIn: ConnectionNotifier[] }) {
   useEffect(() => storeShownReminders(due.map(({ notice }) => notice)), [due])
   const all = due.flatMap((reminder) => {
     const notifier = signedIn.find(({ state }) => state.scope === reminder.notice.scope)
-    return notifier ? [{ ...reminder, notifier }] : []
+    return notifier ? [{ ...reminder, notifier, isNamed: signedIn.length > 1 }] : []
   })
   // Several people who see a calendar may be signed in. Its owner can also dismiss the reminder.
   const isOfOwner = ({ notice, notifier }: (typeof all)[0]) =>
