@@ -419,6 +419,8 @@ test.describe('with a session directory', () => {
     await page.getByRole('button', { name: 'Contacts', exact: true }).click()
     await page.getByRole('button', { name: 'Find duplicates' }).click()
     const scan = page.getByRole('dialog', { name: 'Find duplicate contacts' })
+    // Many screen readers announce only changes of a status that exists.
+    await expect(scan.getByRole('status')).toHaveCount(1)
     await scan.getByRole('button', { name: 'Scan contacts' }).click()
     const group = scan.locator('details', { hasText: 'samira@fernhill.example' }).first()
     await group.locator('summary').click()

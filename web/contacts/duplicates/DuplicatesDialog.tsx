@@ -58,6 +58,8 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
   }
   if (merging) return <MergeDialog selection={merging} onClose={handleMergeClose} />
   const { groups = [], count = 0 } = result ?? {}
+  const summary =
+    result && `${count} contacts checked · ${groups.length} matching ${groups.length === 1 ? 'group' : 'groups'}`
   return (
     <Dialog
       title="Find duplicate contacts"
@@ -88,13 +90,10 @@ export function DuplicatesDialog({ onClose }: { onClose(): void }) {
         Find shared email addresses, phone numbers, or matching names. Matches are suggestions, not proof that two
         records are the same person. Your current search and category filters do not limit this scan.
       </p>
-      {busy && <StatusLine busy>{progress || 'Preparing contact scan...'}</StatusLine>}
+      <StatusLine busy={busy}>{busy ? progress || 'Preparing contact scan...' : summary}</StatusLine>
       {error && <Alert>{error}</Alert>}
       {result && (
         <>
-          <StatusLine>
-            {count} contacts checked · {groups.length} matching {groups.length === 1 ? 'group' : 'groups'}
-          </StatusLine>
           {groups.length === 0 && <p>No matching email addresses, phone numbers or names were found.</p>}
           {groups.slice(0, visibleCount).map(({ key, reason, value, items }) => (
             <details key={key}>

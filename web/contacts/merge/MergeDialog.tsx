@@ -41,6 +41,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
     if (run.changed) contacts.handleBulkChange()
   }
   const isReviewing = !merge && !history && hasSelection
+  const progressText = merge ? 'Checking and saving one step at a time...' : 'Preparing contact records...'
   return (
     <Dialog
       title={merge ? 'Contact merge' : isReviewing ? 'Review contact merge' : 'Merge history'}
@@ -82,12 +83,7 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
         history && <MergeHistory items={history} busy={busy} onCheck={run.check} />
       )}
       {error && <Alert>{error}</Alert>}
-      {busy && (
-        <StatusLine busy>
-          {merge ? 'Checking and saving one step at a time...' : 'Preparing contact records...'}
-        </StatusLine>
-      )}
-      {!busy && status !== merge?.notice && <StatusLine>{status}</StatusLine>}
+      <StatusLine busy={busy}>{busy ? progressText : status !== merge?.notice && status}</StatusLine>
     </Dialog>
   )
 }
