@@ -88,6 +88,7 @@ test('mailboxes and their providers', () => {
   })
   expectStored(stored['tavro:known-mailboxes'], readKnownMailboxes(), [
     { connectionId: 'default', serverId: 'mail', username: 'ada' },
+    { connectionId: 'default', connectionVersion: 'v1', serverId: 'mail', username: 'ben' },
   ])
   expectStored(stored['tavro:pending-sign-outs'], readPendingSignOuts(), [
     { connectionId: 'default', connectionVersion: 'v1' },

@@ -1,16 +1,21 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import { apiGetJson, connectionApi, isSessionExpired, withConnection } from '../api/request.ts'
+import { keepSettings } from './keep-settings.ts'
 import { signOutPush } from './notifications/push/push-calls.ts'
 
 /** Loads the current session of a connection from the mail server. Without an id, the server chooses the connection. */
-export function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
-  return apiGetJson<'session'>(withConnection('session?refresh=1', connectionId), { signal })
+export async function readSession(connectionId?: string, signal?: AbortSignal): Promise<PublicSession> {
+  const session = await apiGetJson<'session'>(withConnection('session?refresh=1', connectionId), { signal })
+  await keepSettings([session])
+  return session
 }
 
 /** Loads the connections of this browser. Returns an empty list if no user is signed in. */
 export async function readConnections(signal?: AbortSignal): Promise<PublicSession[]> {
   try {
-    return (await apiGetJson('connections', { signal })).items
+    const { items } = await apiGetJson('connections', { signal })
+    await keepSettings(items)
+    return items
   } catch (error) {
     if (isSessionExpired(error)) return []
     throw error

@@ -7,7 +7,14 @@ import { Connections } from './connections.ts'
 
 const session = (connectionId: string, username: string) =>
   ({
-    ...{ connectionId, connectionVersion: '1', serverId: 'home', username, primaryAccountId: 'a', remember: true },
+    ...{
+      connectionId,
+      connectionVersion: `${connectionId}-${username}`,
+      serverId: 'home',
+      username,
+      primaryAccountId: 'a',
+      remember: true,
+    },
     accounts: [{ id: 'a', name: username }],
   }) as PublicSession
 const mira = session('default', 'mira')
@@ -139,7 +146,7 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
 
   items = [mira, jonas]
   await open()
-  items = [{ ...mira, username: 'tom' }]
+  items = [session('default', 'tom')]
   expect((await open()).state.dialogOpen, 'somebody else uses this browser').toBe(false)
 
   items = [mira, { ...jonas, remember: false }]

@@ -32,6 +32,36 @@ export function writeStored(key: string, value: string | null): boolean {
   }
 }
 
+/**
+ * Copies all records whose key contains `from`, and the entries of other records that have such a key. The copies have
+ * `to` instead. Existing records and entries stay as they are.
+ */
+export function copyStored(from: string, to: string): void {
+  const rename = (text: string) => replaceInJson(text, from, to)
+  try {
+    for (const [key, text] of Object.entries(localStorage)) {
+      const newKey = rename(key)
+      const newText = rename(text)
+      if (newKey !== key) localStorage.setItem(newKey, localStorage.getItem(newKey) ?? text)
+      else if (newText !== text) localStorage.setItem(key, JSON.stringify(merge(JSON.parse(text), JSON.parse(newText))))
+    }
+  } catch {
+    // Without storage, there is nothing to copy.
+  }
+}
+
+/** Also replaces what is inside JSON texts that other JSON texts contain, where it has more backslashes. */
+function replaceInJson(text: string, from: string, to: string, maxDepth = 3): string {
+  const quote = (part: string) => JSON.stringify(part).slice(1, -1)
+  const replaced = text.replaceAll(from, to)
+  return maxDepth ? replaceInJson(replaced, quote(from), quote(to), maxDepth - 1) : replaced
+}
+
+function merge(original: unknown, renamed: unknown): unknown {
+  if (Array.isArray(original) && Array.isArray(renamed)) return [...new Set([...original, ...renamed])]
+  return { ...objectOf(renamed), ...objectOf(original) }
+}
+
 /** Returns the text that was last stored with `writeInTab`: in this tab, or in another one if this tab is new. */
 export function readInTab(key: string): string | null {
   try {
