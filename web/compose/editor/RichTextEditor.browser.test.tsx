@@ -1180,6 +1180,18 @@ test('typing after cells were pasted into a table adds to the last one, instead 
   expect(written()).toMatch(/>Ola<.*>4<.*>5\+</)
 })
 
+test('a click right beside a number puts the caret there, although the border of its column is close', async () => {
+  const { text, written } = await open(
+    '<table><tr><td style="text-align: right">4</td><td>5</td></tr></table><p>Bye</p>',
+  )
+  await text.getByText('Bye').click()
+  const cell = text.getByText('4').element().closest('td')!
+  await userEvent.click(cell, { position: { x: cell.offsetWidth - 3, y: 15 } })
+  await userEvent.keyboard('2')
+  expect(written()).toContain('>42</td>')
+  expect(written()).not.toContain('colwidth')
+})
+
 test.each(['{Shift>}{Tab}{/Shift}', 'a triple click'])(
   'Arrow Right leads to the end of a cell after %s',
   async (keys) => {

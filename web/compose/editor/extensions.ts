@@ -7,6 +7,7 @@ import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
 import { CaretAtImages } from './caret-at-images.ts'
 import { ChosenFormat } from './chosen-format.ts'
+import { ColumnBorders } from './column-borders.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
@@ -106,6 +107,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     ...tableExtensions,
     CaretAtImages,
     ChosenFormat,
+    ColumnBorders,
     CopyMarker.configure({ previews }),
     DividedLists,
     EnterAfterAccent,
