@@ -19,6 +19,24 @@ async function open(page: Page, subject: string) {
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }
 
+test('on a small phone that lies on its side, people reach the buttons below a message by scrolling it', async ({
+  page,
+  tavro,
+  sampleServer,
+}) => {
+  await sampleServer.deliver('mira@tavro.test', htmlMessage('Long way', `<p>${LINE.repeat(20)}</p>`))
+  await page.setViewportSize({ width: 640, height: 280 })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await open(page, 'Long way')
+  const reply = page.getByRole('button', { name: 'Reply', exact: true })
+  await expect(async () => {
+    await page.mouse.move(320, 150)
+    await page.mouse.wheel(0, 2000)
+    await expect(reply).toBeInViewport({ ratio: 1, timeout: 700 })
+  }).toPass({ timeout: 15_000 })
+})
+
 test('a malicious message can access neither the page nor the network', { tag: ['@cyrus', '@dovecot'] }, async ({
   page,
   tavro,
