@@ -2,7 +2,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
-import { useState } from 'react'
+import { type MouseEvent, useRef, useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { ensureLineBelow, leaveImage } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
@@ -53,6 +53,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
   return (
     <div id={id} className="rich-text-panel" role="group" aria-label="Additional formatting">
       <Choice
+        editor={editor}
         text="Size"
         label="Text size"
         value={state.fontSize}
@@ -61,6 +62,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         onChoose={(size) => run((chain) => (size ? chain.setFontSize(size) : chain.unsetFontSize()))}
       />
       <Choice
+        editor={editor}
         text="Font"
         label="Text font"
         value={state.fontFamily}
@@ -69,6 +71,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         onChoose={(font) => run((chain) => (font ? chain.setFontFamily(font) : chain.unsetFontFamily()))}
       />
       <Choice
+        editor={editor}
         text="Align"
         label="Paragraph alignment"
         value={state.alignment}
@@ -77,6 +80,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         onChoose={(alignment) => run((chain) => chain.setTextAlign(alignment))}
       />
       <ColorChoice
+        editor={editor}
         text="Text"
         names={['Text color', 'Apply text color', 'Reset text color']}
         color={state.color}
@@ -85,6 +89,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         onChoose={(color) => run((chain) => (color ? chain.setColor(color) : chain.unsetColor()))}
       />
       <ColorChoice
+        editor={editor}
         text="Highlight"
         names={['Text highlight color', 'Apply highlight', 'Remove highlight']}
         color={state.backgroundColor}
@@ -124,6 +129,7 @@ function textState({ editor }: { editor: Editor }) {
 }
 
 interface ChoiceProps {
+  editor: MessageEditor
   text: string
   label: string
   value: string
@@ -132,11 +138,26 @@ interface ChoiceProps {
   onChoose(value: string): void
 }
 
-function Choice({ text, label, value, options, disabled, onChoose }: ChoiceProps) {
+function Choice({ editor, text, label, value, options, disabled, onChoose }: ChoiceProps) {
+  const isOpenedByPointer = useRef(false)
   return (
     <label>
       <span>{text}</span>
-      <select aria-label={label} value={value} disabled={disabled} onChange={(event) => onChoose(event.target.value)}>
+      <select
+        aria-label={label}
+        value={value}
+        disabled={disabled}
+        onPointerDown={() => {
+          isOpenedByPointer.current = true
+        }}
+        onChange={(event) => {
+          onChoose(event.target.value)
+          // The next words would choose other options, such as "Remove row" for "Rebecca". With the keyboard, people may
+          // need several keys for their choice.
+          if (isOpenedByPointer.current) editor.resume()
+          isOpenedByPointer.current = false
+        }}
+      >
         {options.map((option) => (
           <option key={option.value} value={option.value} disabled={option.disabled}>
             {option.label}
@@ -148,6 +169,7 @@ function Choice({ text, label, value, options, disabled, onChoose }: ChoiceProps
 }
 
 interface ColorChoiceProps {
+  editor: MessageEditor
   text: string
   names: [picker: string, apply: string, reset: string]
   color?: string
@@ -156,9 +178,13 @@ interface ColorChoiceProps {
   onChoose(color: string | null): void
 }
 
-function ColorChoice({ text, names, color, defaultColor, disabled, onChoose }: ColorChoiceProps) {
+function ColorChoice({ editor, text, names, color, defaultColor, disabled, onChoose }: ColorChoiceProps) {
   const [picker, apply, reset] = names
   const selected = richColor(color) ?? defaultColor
+  const choose = (chosen: string | null, { detail: clickCount }: MouseEvent) => {
+    onChoose(chosen)
+    if (clickCount > 0) editor.resume()
+  }
   return (
     <span className="rich-text-color">
       <label>
@@ -171,7 +197,13 @@ function ColorChoice({ text, names, color, defaultColor, disabled, onChoose }: C
           onChange={(event) => onChoose(event.target.value)}
         />
       </label>
-      <button type="button" className="link" aria-label={apply} disabled={disabled} onClick={() => onChoose(selected)}>
+      <button
+        type="button"
+        className="link"
+        aria-label={apply}
+        disabled={disabled}
+        onClick={(event) => choose(selected, event)}
+      >
         Apply
       </button>
       <button
@@ -179,7 +211,7 @@ function ColorChoice({ text, names, color, defaultColor, disabled, onChoose }: C
         className="link"
         aria-label={reset}
         disabled={disabled || !color}
-        onClick={() => onChoose(null)}
+        onClick={(event) => choose(null, event)}
       >
         Reset
       </button>
@@ -187,7 +219,8 @@ function ColorChoice({ text, names, color, defaultColor, disabled, onChoose }: C
   )
 }
 
-function TableActions({ editor: { framework }, disabled }: PanelProps) {
+function TableActions({ editor, disabled }: PanelProps) {
+  const { framework } = editor
   const enabled = useEditorState({
     editor: framework,
     selector: ({ editor }) => TABLE_ACTIONS.map(([, command]) => command(editor.can().chain()).run()),
@@ -195,6 +228,7 @@ function TableActions({ editor: { framework }, disabled }: PanelProps) {
   const options = TABLE_ACTIONS.map(([label], index) => ({ value: label, label, disabled: !enabled[index] }))
   return (
     <Choice
+      editor={editor}
       text="Table"
       label="Table action"
       value=""

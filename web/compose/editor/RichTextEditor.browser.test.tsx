@@ -1475,6 +1475,19 @@ test('tables have a limited size, and each change to them can be undone separate
   expect(written()).toBe('<p>x</p>')
 })
 
+test('what is typed after a choice with the mouse belongs to the text', async () => {
+  const { text, button, getByRole, written } = await open('<table><tr><td>Ola</td></tr></table>')
+  await text.getByText('Ola').click({ position: { x: 0, y: 5 } })
+  await button('More formatting').click()
+  const action = getByRole('combobox', { name: 'Table action' })
+  action.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await action.selectOptions('Row below')
+  await userEvent.keyboard('Rebecca')
+  await button('Apply highlight').click()
+  await userEvent.keyboard('!')
+  expect(written()).toMatch(/<td>Rebecca<span style="background-color: #274c66">!<\/span>Ola<\/td><\/tr><tr>/)
+})
+
 test('typing after Backspace below a table does not replace the table', async () => {
   const { text, written } = await open('<table><tr><td>Oar</td><td>12</td></tr></table><p>Mira</p>')
   await text.click()
