@@ -458,7 +458,9 @@ export class Connections extends Store<ConnectionState> {
     this.#saveAccount()
     removeUrlParameter('connectionId')
     writeInTab(LAST_CONNECTION_KEY, session.connectionId)
-    const { startupMailbox } = this.state
+    // `keepSettings` may have changed it.
+    const startupMailbox = readStartupMailbox()
+    this.set({ startupMailbox })
     const { connectionId } = session
     // The startup mailbox now has another connection, because the user signed in to it again.
     if (startupMailbox && startupMailbox.connectionId !== connectionId && sameMailboxIdentity(startupMailbox, session))

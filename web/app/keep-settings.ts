@@ -3,6 +3,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { copyStored } from '../lib/browser-storage.ts'
 import { readKnownMailboxes, storeKnownMailboxes } from './known-mailboxes.ts'
 import { pushScope } from './notifications/preferences.ts'
+import { readStartupMailbox, saveStartupMailbox } from './startup-mailbox.ts'
 
 /**
  * Lets users keep what this browser stores for a mailbox, such as their tags, after their name on the mail server has
@@ -19,6 +20,9 @@ export async function keepSettings(sessions: PublicSession[]): Promise<void> {
     copyStored(keyStart(previousName), keyStart(username))
     mailbox.username = username
     storeKnownMailboxes(known)
+    const startup = readStartupMailbox()
+    if (startup?.serverId === serverId && startup.username === previousName)
+      saveStartupMailbox({ ...startup, username })
     // Fails on pages without encryption, which can't show notifications.
     await Promise.all([pushScope(serverId, previousName), pushScope(serverId, username)]).then(
       ([from, to]) => copyStored(from, to),
