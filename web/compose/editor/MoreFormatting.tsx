@@ -190,6 +190,12 @@ function ColorChoice({ editor, text, names, color, defaultColor, disabled, onCho
       <label>
         <span>{text}</span>
         <input
+          ref={(input) => {
+            // Unlike `onChange`, this is called when the color is chosen and the browser's color picker has closed.
+            const resume = () => editor.resume()
+            input!.addEventListener('change', resume)
+            return () => input!.removeEventListener('change', resume)
+          }}
           type="color"
           aria-label={picker}
           value={selected}

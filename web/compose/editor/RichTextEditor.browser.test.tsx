@@ -1476,7 +1476,7 @@ test('tables have a limited size, and each change to them can be undone separate
 })
 
 test('what is typed after a choice with the mouse belongs to the text', async () => {
-  const { text, button, getByRole, written } = await open('<table><tr><td>Ola</td></tr></table>')
+  const { text, button, getByRole, getByLabelText, written } = await open('<table><tr><td>Ola</td></tr></table>')
   await text.getByText('Ola').click({ position: { x: 0, y: 5 } })
   await button('More formatting').click()
   const action = getByRole('combobox', { name: 'Table action' })
@@ -1485,7 +1485,11 @@ test('what is typed after a choice with the mouse belongs to the text', async ()
   await userEvent.keyboard('Rebecca')
   await button('Apply highlight').click()
   await userEvent.keyboard('!')
-  expect(written()).toMatch(/<td>Rebecca<span style="background-color: #274c66">!<\/span>Ola<\/td><\/tr><tr>/)
+  await getByLabelText('Text highlight color').fill('#ff0000')
+  await userEvent.keyboard('?')
+  expect(written()).toMatch(
+    /<td>Rebecca<span style="background-color: #274c66">!<\/span><span style="background-color: #ff0000">\?<\/span>Ola/,
+  )
 })
 
 test('typing after Backspace below a table does not replace the table', async () => {
