@@ -19,7 +19,7 @@ async function open(page: Page, subject: string) {
   return page.frameLocator('iframe[title="Email content"]').locator('body')
 }
 
-test('on a small phone that lies on its side, people reach the buttons below a message by scrolling it', async ({
+test('on a small phone that lies on its side, people reach the buttons below the list and below a message', async ({
   page,
   tavro,
   sampleServer,
@@ -28,6 +28,9 @@ test('on a small phone that lies on its side, people reach the buttons below a m
   await page.setViewportSize({ width: 640, height: 280 })
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
+  await page.getByRole('checkbox', { name: 'Select message from' }).first().check()
+  await expect(page.getByRole('button', { name: 'Move selected to Trash' })).toBeInViewport({ ratio: 1 })
+  await page.getByRole('button', { name: 'Clear selection' }).click()
   await open(page, 'Long way')
   const reply = page.getByRole('button', { name: 'Reply', exact: true })
   await expect(async () => {

@@ -1,5 +1,6 @@
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { showInView } from '../../ui/show-in-view.ts'
 import { Outage } from '../../workspace/Outage.tsx'
 import type { Organize } from '../actions.ts'
 import type { MailController } from '../store/mail-controller.ts'
@@ -21,7 +22,8 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   const isSelecting = useMail((mail) => mail.checkedRows.length > 0 || mail.bulkProgress !== '')
   if (isSelecting) {
     return (
-      <footer className={`${CLASS.listFooter} ${CLASS.bulkActions}`}>
+      // On a small phone that lies on its side, it would be below the window.
+      <footer ref={showInView} className={`${CLASS.listFooter} ${CLASS.bulkActions}`}>
         <BulkBar onOrganize={onOrganize} onExport={onExport} onCleared={onCleared} />
       </footer>
     )
