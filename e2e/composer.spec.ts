@@ -631,6 +631,17 @@ test('new mail during two minutes of typing neither interrupts saving nor causes
   expect(await messagesInFolder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
+test('people can go on writing after they have added a missing attachment', async ({ page, composer }) => {
+  await writeMessage(page, composer, { body: 'The plan is attached.' })
+  await composer.getByRole('button', { name: 'Send' }).click()
+  const plan = { name: 'plan.txt', mimeType: 'text/plain', buffer: Buffer.from('Plan') }
+  const fileChooser = page.waitForEvent('filechooser')
+  await composer.getByRole('button', { name: 'Add attachment' }).click()
+  await (await fileChooser).setFiles(plan)
+  await expect(composer.getByRole('button', { name: 'Remove plan.txt' })).toBeEnabled()
+  await expect(composer.getByLabel('Message body')).toBeFocused()
+})
+
 test('asks about a missing subject, then a missing attachment, and keeps the draft if sending is undone in time', {
   tag: '@dovecot',
 }, async ({ page, server, composer }) => {

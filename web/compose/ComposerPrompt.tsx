@@ -36,7 +36,11 @@ export function ComposerPrompt() {
           label="Choose missing attachments"
           multiple
           disabled={busy}
-          onFiles={(files) => addFiles(composer, files)}
+          onFiles={(files) => {
+            // Otherwise, the focus would be at the sender when the question disappears.
+            back('body')
+            addFiles(composer, files)
+          }}
         >
           Add attachment
         </FileButton>
