@@ -267,6 +267,24 @@ test('the organizer sees everyone who has declined an occurrence, also after the
   newRecipients()
 })
 
+test('the organizer sees the last reply of a guest to the series also where another guest has declined', async () => {
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
+  )
+  await ben.respond('accepted')
+  await completeExceptions(host.connection, host.accountId)
+  await cleo.remove((await cleo.occurrences())[1]!, 'occurrence', true)
+  await completeExceptions(host.connection, host.accountId)
+  await ben.respond('tentative')
+  const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
+  expect(participants.find(({ address }) => address.toLowerCase().includes(ben.login))).toMatchObject({
+    status: 'tentative',
+  })
+  await host.change({ kind: 'delete' })
+  for (const one of [ben, cleo]) await one.remove((await one.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('a reply to the series also counts for an occurrence in another room', async () => {
   await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
   await host.change({ locations: [{ id: 'room', name: 'Room 2', description: '' }] }, (await host.occurrences())[1])

@@ -2,7 +2,7 @@ import { isChangedDate, overrideAt, rootOf, withOverrides } from '../../../share
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
-import { isOrganizer } from '../entries/series-guests.ts'
+import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
 import { differences } from '../reading/event-changes.ts'
 import { groupAccounts } from '../reading/group-meetings.ts'
 import { CalendarActions, EVENT_WRITE_FAILURES, eventChanged } from '../writing/calendar-actions.ts'
@@ -94,7 +94,8 @@ async function updateCopy(
 function membersFor(copy: JsonObject | undefined, meeting: JsonObject): JsonObject {
   const series = withOverrides(meeting, (patch, date) => {
     if (!isChangedDate(patch)) return patch
-    const members = Object.entries(patch).filter(([pointer]) => ORGANIZER_MEMBERS.includes(rootOf(pointer)))
+    const answered = withRepliesToSeries(patch, meeting, date)
+    const members = Object.entries(answered).filter(([pointer]) => ORGANIZER_MEMBERS.includes(rootOf(pointer)))
     // On Stalwart, exceptions don't inherit the reminders of their series.
     const { alerts } = (copy && overrideAt(copy, date)) ?? copy ?? {}
     return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }

@@ -11,7 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { withGuestChanges } from '../entries/series-guests.ts'
+import { withGuestChanges, withRepliesToSeries } from '../entries/series-guests.ts'
 import { changeZone } from '../local-time.ts'
 import {
   isComplete,
@@ -92,9 +92,12 @@ export function exceptionsAfterChange(
 ): Record<string, OverridePatch> {
   // `moveExceptions` changes the times.
   const changes = Object.entries(patch).filter(([name]) => !isSeriesMember(name) && !['start', 'due'].includes(name))
-  const changed = withOverrides(series, (exception) => {
+  const changed = withOverrides(series, (exception, recurrenceId) => {
     if (!isChangedDate(exception)) return exception
-    const restated = isStalwart ? withRepliesOfOthers(series, exception) : exception
+    // Otherwise guests who have responded to the series would be asked again about this occurrence.
+    const restated = isStalwart
+      ? withRepliesToSeries(withRepliesOfOthers(series, exception), series, recurrenceId)
+      : exception
     const hasOwnValue = (name: string) => name in restated || name === 'alerts' || isComplete(restated)
     const isInherited = ([name]: [string, unknown]) =>
       isStalwart && hasOwnValue(name) && same(settingOf(restated, name), settingOf(series, name))

@@ -4,7 +4,6 @@ import {
   mergeOverride,
   overrideAt,
   overridesOf,
-  withOverrides,
 } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isNonEmptyString, isObject, isWholeNumber, trueKeys } from '../../../shared/lib/json.ts'
@@ -26,7 +25,7 @@ import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { withMainLocation } from '../entries/main-location.ts'
-import { hasGuests, withoutReplies, withRepliesToSeries } from '../entries/series-guests.ts'
+import { hasGuests, withoutReplies } from '../entries/series-guests.ts'
 import { CalendarsJmap, type ExpectedEvent } from '../reading/calendars.ts'
 import { calendarContentFingerprint, differences } from '../reading/event-changes.ts'
 import { isGroupMember } from '../reading/group-meetings.ts'
@@ -381,9 +380,8 @@ export class CalendarActions {
   /**
    * Returns a series with the starts of all exceptions in its own zone. Stalwart returns the zone of an exception only
    * for the listed occurrence, and loses it with the next change to the series. The exceptions also get their ranges,
-   * which only the file form has, and the replies to the series, so that the next change doesn't ask these guests again.
-   * Late replies to occurrences that the organizer has moved or deleted exclude them, so that the next change doesn't
-   * invite everyone to them again.
+   * which only the file form has. Late replies to occurrences that the organizer has moved or deleted exclude them, so
+   * that the next change doesn't invite everyone to them again.
    */
   async inSingleZone(series: JsonObject, state: string, changedError = eventChanged): Promise<JsonObject> {
     if (!this.calendars.isStalwart || !series.timeZone) return series
@@ -408,8 +406,7 @@ export class CalendarActions {
         converted[String(occurrence.recurrenceId)] = { ...patch, start, ...(patch.due !== undefined && { due }) }
       }
     }
-    const complete = { ...series, recurrenceOverrides: withKeptRanges(converted, await forms) }
-    return withOverrides(complete, (exception, date) => withRepliesToSeries(exception, series, date))
+    return { ...series, recurrenceOverrides: withKeptRanges(converted, await forms) }
   }
 
   /** Returns an occurrence as the server lists it after a write, or throws if it doesn't. */
