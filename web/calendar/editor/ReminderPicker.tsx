@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import type { ReminderChoice, ReminderSummary } from '../../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
+import { canEditReminders } from '../../events/calendar-rights.ts'
 import { Field } from '../../ui/Field.tsx'
 import { useNotificationsEntry } from '../../ui/notifications-entry.ts'
 import { NumberInput } from '../entry/NumberInput.tsx'
@@ -72,7 +73,7 @@ export function ReminderPicker(props: ReminderPickerProps) {
       <p className="note">
         Saved to your calendar for apps that deliver reminders.
         {notifications?.showsReminders(source.connectionId, account) === false &&
-          ' Tavro itself shows them only while it is open.'}
+          ` Tavro itself shows them only ${canEditReminders(source, account) ? 'while it is open' : 'if you turn on notifications for this calendar'}.`}
       </p>
     </section>
   )
