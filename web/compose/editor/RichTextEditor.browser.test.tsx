@@ -688,9 +688,9 @@ test('an image that was cut can be pasted again', async () => {
   expect(onChange.mock.calls.map(([changed]) => changed)).toEqual(changes)
 })
 
-test('"Select all" in a menu includes an image at the beginning, but dragging over all of the text does not', async () => {
+test('"Select all" in a menu includes an image at the beginning, also after formatting, but dragging over all of the text does not', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="">'
-  const { text, written } = await open(`${image}<p>one</p><p>two</p>`, { images: [picture('a')] })
+  const { text, button, written } = await open(`${image}<p>one</p><p>two</p>`, { images: [picture('a')] })
   const selectText = async () => {
     document.execCommand('selectAll')
     await expect.poll(() => getSelection()!.type).toBe('Range')
@@ -702,6 +702,7 @@ test('"Select all" in a menu includes an image at the beginning, but dragging ov
   expect(written()).toBe(`${image}<p>x</p>`)
   text.element().dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
   await selectText()
+  await button('Bold').click()
   await userEvent.keyboard('y')
   expect(written()).toBe('<p>y</p>')
 })

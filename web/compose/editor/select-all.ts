@@ -1,6 +1,7 @@
 import { Extension } from '@tiptap/core'
-import type { ResolvedPos } from '@tiptap/pm/model'
+import type { Node as DocumentNode, ResolvedPos } from '@tiptap/pm/model'
 import { Plugin, Selection, SelectionRange, TextSelection } from '@tiptap/pm/state'
+import type { Mappable } from '@tiptap/pm/transform'
 
 /**
  * Everything, although the browser only selects from the first letter to the last. Selecting more in the page would close
@@ -14,6 +15,18 @@ class WholeTextSelection extends TextSelection {
     const { doc } = $anchor
     this.ranges = [new SelectionRange(Selection.atStart(doc).$from, Selection.atEnd(doc).$to)]
   }
+
+  /** Still includes everything after the text was formatted. */
+  override map(doc: DocumentNode, mapping: Mappable): Selection {
+    const mapped = super.map(doc, mapping)
+    return mapped.empty ? mapped : (selectWholeText(doc) ?? mapped)
+  }
+}
+
+function selectWholeText(doc: DocumentNode): WholeTextSelection | null {
+  const start = Selection.findFrom(doc.resolve(0), 1, true)
+  const end = Selection.findFrom(doc.resolve(doc.content.size), -1, true)
+  return start && end && new WholeTextSelection(start.$from, end.$to)
 }
 
 /**
@@ -29,13 +42,11 @@ export const SelectAll = Extension.create({
       isPointerDown = false
     }
     const createSelectionBetween = (_: unknown, $anchor: ResolvedPos, $head: ResolvedPos) => {
-      const { doc } = $anchor
-      const start = Selection.findFrom(doc.resolve(0), 1, true)
-      const end = Selection.findFrom(doc.resolve(doc.content.size), -1, true)
+      const all = selectWholeText($anchor.doc)
       // Firefox selects the children of the editor.
       const isSelected = $anchor.depth + $head.depth === 0 && $anchor.pos < $head.pos
-      const isTextSelected = isSelectingAll && $anchor.pos === start?.from && $head.pos === end?.to
-      return start && end && (isSelected || isTextSelected) ? new WholeTextSelection(start.$from, end.$to) : null
+      const isTextSelected = isSelectingAll && $anchor.pos === all?.anchor && $head.pos === all.head
+      return isSelected || isTextSelected ? all : null
     }
     const handleDOMEvents = {
       pointerdown: (_: unknown, { button }: PointerEvent) => {
