@@ -21,6 +21,12 @@ export function connectionHealthKey({ connectionId, connectionVersion }: HealthS
 /** The connections with requests that could not reach the mail server since the last successful check for new mail. */
 const interrupted = new Set<string>()
 
+/** How often each request has failed for that reason since it last succeeded. */
+const failures = new Map<string, number>()
+
+/** A request that the mail server never answers would otherwise reload the whole page every ten seconds. */
+const MAX_FAILURES = 3
+
 /**
  * Reports the result of a request to the page. Requests that manage connections are ignored, because they don't depend
  * on the mail server. `code` is that of the error.
@@ -36,9 +42,15 @@ export function reportConnectionHealth(path: string, status: 'ready' | 'unavaila
   }
   window.dispatchEvent(new CustomEvent('tavro-connection-health', { detail }))
   const isCheck = pathname === '/mail-state'
-  if (status === 'unavailable' && (isCheck || code === 'CONNECTION_FAILED')) interrupted.add(connectionId)
-  // After a tunnel, for example, load what could not load there. Other errors may be permanent.
-  if (status === 'ready' && isCheck && interrupted.delete(connectionId)) reportReturn()
+  if (status === 'ready') {
+    failures.delete(path)
+    // After a tunnel, for example, load what could not load there. Other errors may be permanent.
+    if (isCheck && interrupted.delete(connectionId)) reportReturn()
+  } else if (isCheck || code === 'CONNECTION_FAILED') {
+    const count = (failures.get(path) ?? 0) + 1
+    failures.set(path, count)
+    if (isCheck || count <= MAX_FAILURES) interrupted.add(connectionId)
+  }
 }
 
 /** A notice without a connection or version applies to all of them. */

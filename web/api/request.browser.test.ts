@@ -62,6 +62,20 @@ test.each([
   expect(returned).toHaveBeenCalledTimes(count)
 })
 
+test('stops reporting that after a request has failed several times while others succeed', async () => {
+  const returned = vi.fn()
+  onTestFinished(pageEnvironment.onReturn(returned))
+  for (let checks = 0; checks < 10; checks++) {
+    mockResponse(502, { code: 'CONNECTION_FAILED' })
+    await connectionApi('c1')
+      .api('message?id=broken')
+      .catch(() => {})
+    mockResponse(200, { state: 's1' })
+    await connectionApi('c1').api('mail-state')
+  }
+  expect(returned).toHaveBeenCalledTimes(3)
+})
+
 test("uses its own messages for responses that don't come from the local API", async () => {
   mockResponse(500, '', 'text/html')
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 500, code: 'REQUEST_FAILED' })
