@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto'
 import { withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { fileFormOf } from './file-form.ts'
@@ -11,43 +12,39 @@ const COMPONENT = 'vlocation'
 const locationsOf = ({ locations }: JsonObject) =>
   Object.entries(objectOf(locations)).filter((entry): entry is LocationEntry => isObject(entry[1]))
 
-const isNamed = ([, { name }]: LocationEntry) => Boolean(name)
+const isComponent = ({ iCalendar }: JsonObject) => objectOf(iCalendar).name === COMPONENT
 
-const namesOf = (locations: LocationEntry[]) => locations.filter(isNamed).map(([, { name }]) => name)
+const namesOf = (locations: LocationEntry[]) => locations.flatMap(([, { name }]) => name || []).join(', ')
 
 /**
- * Returns an entry, or a change to one, with the main one of its locations. Guests and phones only get LOCATION. If there
- * are several locations, or one with details, Stalwart writes them as components (VLOCATION), and only the main one also
- * as LOCATION. So that one gets the names of all.
+ * Returns an entry, or a change to one, with a main location. Guests and phones only get LOCATION. If there are several
+ * locations, or one with details, Stalwart writes them as components (VLOCATION), and only the main one as LOCATION. So
+ * another one is added, with the names of all.
  */
 export function withMainLocation(entry: JsonObject): JsonObject {
   const changed = withOverrides(entry, withMainLocation)
-  // An imported file may already contain all names.
-  const locations = locationsOf(withSeparateLocations({ locations: entry.locations }))
-  const [mainId] = locations.find(isNamed) ?? []
+  // An imported file may already have one.
+  const locations = locationsOf(withoutMainLocation({ locations: entry.locations }))
+  const name = namesOf(locations)
   // The last one of several stays a component.
-  const isComponent = (place: JsonObject) => fileFormOf(place).name === COMPONENT || DETAILS.some((name) => place[name])
-  const areComponents = locations.length > 1 || locations.some(([, place]) => isComponent(place))
-  if (!mainId || !areComponents) return changed
-  // Stalwart returns components first, so the order would change if only some locations were written as such.
+  const hasComponents = locations.some(([, place]) => isComponent(place) || DETAILS.some((detail) => place[detail]))
+  if (!name || (locations.length === 1 && !hasComponents)) return changed
   const components = locations.map(([id, place]) => [
     id,
-    {
-      ...place,
-      ...(id === mainId && { name: namesOf(locations).join(', ') }),
-      iCalendar: { ...fileFormOf(place), name: COMPONENT },
-    },
+    { ...place, iCalendar: { ...fileFormOf(place), name: COMPONENT } },
   ])
-  return { ...changed, locations: Object.fromEntries(components), mainLocationId: mainId }
+  // The same for each write, since guests are notified when an exception changes.
+  const mainLocationId = hash('sha256', name).slice(0, 16)
+  return { ...changed, locations: { ...Object.fromEntries(components), [mainLocationId]: { name } }, mainLocationId }
 }
 
-/** Returns an entry whose main location has only its own name again. */
-export function withSeparateLocations(entry: JsonObject): JsonObject {
-  const changed = withOverrides(entry, withSeparateLocations)
+/** Returns an entry of Stalwart without the location that `withMainLocation` has added. */
+export function withoutMainLocation(entry: JsonObject): JsonObject {
+  const changed = withOverrides(entry, withoutMainLocation)
   const locations = locationsOf(entry)
-  const [main, ...others] = locations.filter(isNamed)
-  const suffix = `, ${namesOf(others).join(', ')}`
-  if (!main || others.length === 0 || !String(main[1].name).endsWith(suffix)) return changed
-  const name = String(main[1].name).slice(0, -suffix.length)
-  return { ...changed, locations: { ...objectOf(entry.locations), [main[0]]: { ...main[1], name } } }
+  // If a phone has changed it, it is another location.
+  const main = locations.find(([, place]) => !isComponent(place))
+  const others = locations.filter((each) => each !== main)
+  if (!main || others.length === 0 || main[1].name !== namesOf(others)) return changed
+  return { ...changed, locations: Object.fromEntries(others) }
 }

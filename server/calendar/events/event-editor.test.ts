@@ -456,7 +456,10 @@ describe.each(servers)('$name', (server) => {
     const view = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
     await save(edited(view, { locations, description: 'New' }))
     expect(await linesOf('place')).toContain('LOCATION:Museum\\, Cafe')
-    expect(stored(view.id)!.iCalendar).toMatchObject({ properties: [['x-tone', {}, 'unknown', 'dry']] })
+    expect(stored(view.id)).toMatchObject({
+      locations: { a: { name: 'Museum' } },
+      iCalendar: { properties: [['x-tone', {}, 'unknown', 'dry']] },
+    })
     const again = await open((await occurrences('2032-07-21', 1))[0]!, 'series')
     expect(again.fields.locations).toEqual(locations)
     await save(edited(again, { locations: [locations[1]] }))

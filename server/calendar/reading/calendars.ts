@@ -10,7 +10,7 @@ import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts
 import { invalidResponse, isIdList, objectIn, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { calendarItem, eventDetail } from '../entries/calendar-records.ts'
-import { withSeparateLocations } from '../entries/main-location.ts'
+import { withoutMainLocation } from '../entries/main-location.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { withRangeChanges } from '../recurrence/this-and-future.ts'
@@ -252,7 +252,7 @@ export class CalendarsJmap {
     occurrences = await correctOccurrences({ rows: occurrences, seriesById, properties, timeZone, isStalwart })
     occurrences = await withRangeChanges(occurrences, seriesById)
     occurrences = occurrences.map((each) => ({
-      ...withSeparateLocations(each),
+      ...(isStalwart ? withoutMainLocation(each) : each),
       isOrigin: (seriesById.get(String(each.baseEventId)) ?? each).isOrigin,
     }))
     return { state, isTorn, list: occurrences }
@@ -263,8 +263,10 @@ export class CalendarsJmap {
    * rules of tasks on other servers.
    */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
-    const list = this.isStalwart ? await correctZones(this, read.list) : await restoreTaskRules(this, read)
-    return { ...read, list: list.map((entry) => withOrigin(this, withSeparateLocations(entry))) }
+    const list = this.isStalwart
+      ? (await correctZones(this, read.list)).map(withoutMainLocation)
+      : await restoreTaskRules(this, read)
+    return { ...read, list: list.map((entry) => withOrigin(this, entry)) }
   }
 
   /**
