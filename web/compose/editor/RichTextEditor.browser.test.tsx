@@ -1227,10 +1227,11 @@ test.each([
 })
 
 test.each([
-  ['in two cells, as on a phone,', 'Ola', '4', '|Ada|O|-|5|Bye|'],
-  ['from a cell to the text below', 'Ola', 'Bye', '|Ada|O|-|-|ye|'],
-  ['from the text above to a cell', 'Ada', '4', '|A|-|-|5|Bye|'],
-])('deleting text that was selected %s leaves the rest in its place', async (_, first, last, expected) => {
+  ['in two cells, as on a phone,', 'Ola', '4', 1, '|Ada|O|-|5|Bye|'],
+  ['from a cell to the text below', 'Ola', 'Bye', 1, '|Ada|O|-|-|ye|'],
+  ['from a cell to the start of a line', 'Ola', 'Bye', 0, '|Ada|O|-|-|Bye|'],
+  ['from the text above to a cell', 'Ada', '4', 1, '|A|-|-|5|Bye|'],
+])('deleting text that was selected %s leaves the rest in its place', async (_, first, last, lastOffset, expected) => {
   const table = '<table><tr><td>Ola</td><td>4</td><td>5</td></tr></table>'
   const html = `<p>Ada</p>${table}<img src="cid:a@tavro.invalid" alt=""><p>Bye</p>`
   const { text, written } = await open(html, { images: [picture('a')] })
@@ -1240,7 +1241,7 @@ test.each([
       .replace(/(<[^>]+>)+/g, '|')
   await text.getByText(first).click()
   const [start, end] = [first, last].map((line) => text.getByText(line).element().firstChild!)
-  getSelection()!.setBaseAndExtent(start!, 1, end!, 1)
+  getSelection()!.setBaseAndExtent(start!, 1, end!, lastOffset)
   await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
   await userEvent.keyboard('{Backspace}')
   expect(lines()).toBe(expected)

@@ -27,15 +27,16 @@ class CellTextSelection extends TextSelection {
       }
       if (isInline || !(isTextblock || isLeaf)) return true
       const border = isTextblock ? 1 : 0
+      const start = Math.max(position + border, from)
       const end = Math.min(position + nodeSize - border, to)
+      // The selection often ends at the start of the next cell or line, as after a triple click.
+      if (parts.length > 0 && start === end) return true
       const cell = cellOf(doc.resolve(position))
       const part = parts.at(-1)
       if (part && part.cell === cell) part.end = end
-      else parts.push({ cell, start: Math.max(position + border, from), end })
+      else parts.push({ cell, start, end })
       return true
     })
-    // The selection often ends at the start of the next cell or line, as after a triple click.
-    if (parts.length > 1 && parts.at(-1)!.start === to) parts.pop()
     this.ranges = parts.map(({ start, end }) => new SelectionRange(doc.resolve(start), doc.resolve(end)))
   }
 
