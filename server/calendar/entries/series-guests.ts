@@ -86,6 +86,20 @@ export function withAllGuests(exception: OverridePatch, series: JsonObject): Ove
 }
 
 /**
+ * Returns the guests of an occurrence with only the replies to the occurrence itself, which `exception` has. Otherwise,
+ * guests couldn't change the others any more by responding to the series.
+ */
+export function withOwnReplies({ participants }: JsonObject, exception: OverridePatch): JsonObject {
+  const replies = indexByAddress(guestsOf(exception))
+  const guests = guestsOf({ participants }).map(([id, guest]) => {
+    const { participationStatus, ...withoutReply } = guest
+    const hasOwn = isOrganizer(guest) || replies.get(participantAddress(guest))?.[1].participationStatus !== undefined
+    return [id, hasOwn ? guest : withoutReply]
+  })
+  return Object.fromEntries(guests)
+}
+
+/**
  * Returns an exception in the organizer's calendar with the replies to the whole series, which Stalwart only adds to the
  * series itself. If the occurrence was moved, they may be older than its new time.
  */

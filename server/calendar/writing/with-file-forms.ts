@@ -22,7 +22,7 @@ import {
   tzidOf,
 } from '../entries/file-form.ts'
 import { withMainLocation } from '../entries/main-location.ts'
-import { withAllGuests } from '../entries/series-guests.ts'
+import { withOwnReplies } from '../entries/series-guests.ts'
 import { isLocalTime, isRepeatedOrSkipped, utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
 import { differences, isAllDayEvent } from '../reading/event-changes.ts'
@@ -195,9 +195,7 @@ function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject 
   const { recurrenceOverrides } = withOverrides(after, (exception, recurrenceId) => {
     if (!isBare(exception)) return exception
     const complete = completeException(after, occurrenceAt(after, recurrenceId, exception, true))
-    // Guests without a reply of their own keep none, so that they can still change the one to the series.
-    const hasAllGuests = isObject(exception.participants) && withAllGuests(exception, after) === exception
-    return hasAllGuests ? { ...complete, participants: exception.participants } : complete
+    return { ...complete, participants: withOwnReplies(complete, exception) }
   })
   return { ...change, recurrenceOverrides }
 }
