@@ -92,13 +92,14 @@ export class GuestNotifications {
 
   /**
    * Makes sure that guests get the new time zone of a series. Stalwart ignores it if the first occurrence starts at the
-   * same moment, although others move when clocks change. So guests are first told that the series starts a minute later.
+   * same moment, although others move when clocks change. So guests are first told that the series starts a second later,
+   * which their programs don't show.
    */
   async prepareTimeZone(base: JsonObject, patch: JsonObject, snapshot: Snapshot): Promise<Snapshot> {
     const changed = { ...base, ...patch }
     const isIgnored = hasGuests(base) && isSeries(changed) && changesOnlyLaterOccurrences(base, changed)
     if (!isIgnored || !this.#actions.calendars.isStalwart) return snapshot
-    const start = formatLocalTime(localTime(changed.start).add({ minutes: 1 }))
+    const start = formatLocalTime(localTime(changed.start).add({ seconds: 1 }))
     return this.#write(base, notifyingAllGuests(base, { ...patch, start }), snapshot, true)
   }
 

@@ -309,6 +309,12 @@ test('guests follow a series to another time zone, although its first occurrence
     start: '2032-05-03T04:00:00',
     timeZone: 'America/New_York',
   })
+  expect(
+    mail
+      .sent()
+      .slice(-2)
+      .map(({ source }) => /DTSTART.*T\d{4}/.exec(String(source))?.[0]),
+  ).toEqual(Array(2).fill('DTSTART;TZID=America/New_York:20320503T0400'))
   await host.change({ kind: 'delete' })
   await ben.remove((await ben.occurrences())[0]!, 'series')
   newRecipients()
