@@ -170,15 +170,17 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
   const parent = folders.find(({ id }) => id === parentId)
   return {
     write: async (mail, target) => {
-      const others = parent ? await readAccess(mail, parent) : {}
+      const access = parent ? await readAccess(mail, parent) : {}
+      const hasAccess = Object.keys(access).length > 0
       // Owners may want a folder for themselves, so they decide whether to share it.
       if (!parent || !granteeId) {
         const result = await createObject(mail.connection, target, folder, failures)
-        return { ...result, isHiddenFromOthers: Object.keys(others).length > 0 }
+        return { ...result, isHiddenFromOthers: hasAccess }
       }
-      const shared = { ...folder, shareWith: { ...others, [granteeId]: parent.myRights } }
+      // The list contains the user, or a group that they may leave later. So they get no other access.
+      const shared = { ...folder, shareWith: hasAccess ? access : { [granteeId]: parent.myRights } }
       const result = await createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, shared, failures)
-      return { ...result, isHiddenFromOthers: !parent.myRights?.mayShare }
+      return { ...result, isHiddenFromOthers: !hasAccess }
     },
   }
 }

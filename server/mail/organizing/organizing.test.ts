@@ -430,6 +430,19 @@ describe('folders', () => {
     expect(isHiddenFromOthers).toBe(!isVisible)
   })
 
+  test('in a folder that is shared with a group are only visible to its members', async () => {
+    const owner = mail.account(ben.login)
+    const choir = owner.mailboxAt('Choir')
+    choir.shareWith.set(accountId, allRights(MAILBOX_RIGHTS))
+    const withGroup: Fetcher = async (url, init) => {
+      const text = await (await fetch(url, init)).text()
+      return new Response(text.replace(`"shareWith":{"${accountId}"`, '"shareWith":{"group"'))
+    }
+    const actions = new MailboxActions(withChanges(connection, { fetcher: withGroup }), owner.id)
+    const { id } = await actions.manage({ kind: 'create', name: 'Notes', parentId: choir.id })
+    expect(owner.mailboxes.get(id)!.shareWith.has(accountId)).toBe(false)
+  })
+
   test('can change only the case of their name, and keep the old one if that fails', async () => {
     const rename = (path: string, name: string) =>
       manage({ kind: 'update', ...folderReference(path), name, parentId: null })
