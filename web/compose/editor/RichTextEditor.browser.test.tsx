@@ -1270,6 +1270,19 @@ test('a table is moved together with the line above it, and no other text gets i
   expect(written()).toMatch(/^<p>Up<\/p><p>Bye<\/p><p>Marks<\/p><table.*>4<\/td><\/tr><\/tbody><\/table><p>Ada<\/p>$/)
 })
 
+test('marks that were copied on a phone do not get the text that they are pasted in front of', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td></tr><tr><td>Pim</td></tr></table><p>Bye</p>')
+  await text.getByText('Ola').click()
+  const [start, end] = ['Ola', 'Pim'].map((name) => text.getByText(name).element().firstChild!)
+  getSelection()!.setBaseAndExtent(start!, 0, end!, 3)
+  await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  await text.getByText('Bye').click({ position: { x: 0, y: 5 } })
+  paste(text.element(), clipboardData.getData('text/html'))
+  expect(written()).toMatch(/>Pim<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/)
+})
+
 test('Delete keeps the last cell when only the empty line below the table is selected', async () => {
   const { text, written } = await open('<table><tr><td>4</td></tr></table><p></p><p>Bye</p>')
   await text.getByText('4').click()

@@ -50,14 +50,14 @@ export const tableExtensions: Extensions = [
 ]
 
 /**
- * Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. A table that
- * was copied with the text above or below it is complete, so that nothing else gets into its cells.
+ * Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. A table is
+ * complete, also if only the text in its cells was selected, so that nothing else gets into them.
  */
 export function completeCells(slice: Slice): Slice {
   const { content, openStart, openEnd } = slice
   const { firstChild: row, lastChild, childCount } = content
   if (row?.type.name !== 'tableRow') {
-    const isTable = (block: DocumentNode | null) => childCount > 1 && block?.type.name === 'table'
+    const isTable = (block: DocumentNode | null) => block?.type.name === 'table'
     return new Slice(content, isTable(row) ? 0 : openStart, isTable(lastChild) ? 0 : openEnd)
   }
   if (childCount === 1 && row.childCount === 1) return Slice.maxOpen(row.child(0).content)
