@@ -159,6 +159,7 @@ test('people to whom folders are shared can create others only in these, and see
   await page.getByLabel('Folder name').fill('Minutes')
   await page.getByRole('button', { name: 'Create folder' }).click()
   await expect(page.locator('.navitem', { hasText: 'Minutes' })).toBeVisible()
+  await expect(page.getByRole('dialog', { name: 'Folders & labels' })).toBeFocused()
   await stalwart.close()
   await mail.close()
 })

@@ -70,9 +70,12 @@ export function FolderDialog({ initialFolder, intent, onClose }: FolderDialogPro
     setError('')
   }
   const manage = async (action: FolderAction) => {
-    if (!(await run(() => mail.manageMailbox(action), TEXTS.notSaved))) return
-    if (intent) onClose()
-    else show(newFolderForm(values.account))
+    const saved = await run(async () => {
+      await mail.manageMailbox(action)
+      // Before the task ends. Otherwise, the focus would return to a button that is disabled a moment later.
+      if (!intent) show(newFolderForm(values.account))
+    }, TEXTS.notSaved)
+    if (saved && intent) onClose()
   }
   const manager: Manager<MailFolder, FolderForm> = {
     texts: TEXTS,
