@@ -51,6 +51,14 @@ function cutAndPaste(target: Element): void {
   paste(target, clipboardData.getData('text/html'))
 }
 
+/** Drags the selection to a line, `offset` pixels from its start. */
+function dragTo(line: Element, offset = 0): void {
+  const { x, y } = line.getBoundingClientRect()
+  const position = { clientX: x + offset, clientY: y + 5 }
+  const options = { dataTransfer: new DataTransfer(), ...position, bubbles: true, cancelable: true }
+  for (const type of ['dragstart', 'drop']) line.dispatchEvent(new DragEvent(type, options))
+}
+
 const wordLine = ([level, sign, text]: string[]) =>
   `<p style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
   style='mso-list:Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
@@ -653,9 +661,7 @@ test('a word from a heading or list that is pasted or dragged in front of a line
   await userEvent.click(line, { position: { x: 0, y: 5 } })
   await userEvent.paste()
   await userEvent.tripleClick(text.getByText('boots'))
-  const { x, y } = line.element().getBoundingClientRect()
-  const options = { dataTransfer: new DataTransfer(), clientX: x, clientY: y + 5, bubbles: true, cancelable: true }
-  for (const type of ['dragstart', 'drop']) text.element().dispatchEvent(new DragEvent(type, options))
+  dragTo(line.element())
   expect(written()).toMatch(/^<h2>Trip<\/h2><ul><li>coat<\/li><li>.*<br><\/p><\/li><\/ul><p>bootsTripcosts<\/p>$/)
 })
 
@@ -1281,6 +1287,24 @@ test('marks that were copied on a phone do not get the text that they are pasted
   await text.getByText('Bye').click({ position: { x: 0, y: 5 } })
   paste(text.element(), clipboardData.getData('text/html'))
   expect(written()).toMatch(/>Pim<\/td><\/tr><\/tbody><\/table><p>Bye<\/p>$/)
+})
+
+test.each([
+  ['the text of a cell', 'Ola', '<p>Re!gards</p>'],
+  ['a row', '5', '<p>Regards</p>'],
+  ['a table and the line below it', 'Ada', '<p>Regards</p>'],
+])('typing after %s was dragged into a line changes nothing else', async (_, last, line) => {
+  const { text, written } = await open(
+    '<p>Hi</p><table><tr><td>Ola</td><td>5</td></tr></table><p>Ada</p><p>Regards</p>',
+  )
+  await text.getByText('Hi').click()
+  const [start, end] = ['Ola', last].map((line) => text.getByText(line).element().firstChild!)
+  getSelection()!.setBaseAndExtent(start!, 0, end!, last.length)
+  await new Promise((selected) => document.addEventListener('selectionchange', selected, { once: true }))
+  dragTo(text.getByText('Regards').element(), 22)
+  await userEvent.keyboard('!')
+  expect(written()).toMatch(/^<p>Hi<\/p>.*!/)
+  expect(written()).toContain(line)
 })
 
 test('Delete keeps the last cell when only the empty line below the table is selected', async () => {

@@ -44,7 +44,7 @@ export const SelectAll = Extension.create({
     const createSelectionBetween = (_: unknown, $anchor: ResolvedPos, $head: ResolvedPos) => {
       const all = selectWholeText($anchor.doc)
       // Firefox selects the children of the editor.
-      const isSelected = $anchor.depth + $head.depth === 0 && $anchor.pos < $head.pos
+      const isSelected = $anchor.pos === 0 && $head.pos === $anchor.doc.content.size
       const isTextSelected = isSelectingAll && $anchor.pos === all?.anchor && $head.pos === all.head
       return isSelected || isTextSelected ? all : null
     }

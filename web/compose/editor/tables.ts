@@ -50,14 +50,16 @@ export const tableExtensions: Extensions = [
 ]
 
 /**
- * Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text. A table is
- * complete, also if only the text in its cells was selected, so that nothing else gets into them.
+ * Makes a table of cells that were copied without the rest of theirs. A single one is copied for its text, also if it is
+ * dragged. Other tables are complete, also if only the text in their cells was selected, so that nothing else gets into
+ * them.
  */
 export function completeCells(slice: Slice): Slice {
   const { content, openStart, openEnd } = slice
   const { firstChild: row, lastChild, childCount } = content
   if (row?.type.name !== 'tableRow') {
-    const isTable = (block: DocumentNode | null) => block?.type.name === 'table'
+    const isTextOfCell = childCount === 1 && row?.childCount === 1 && row.firstChild?.childCount === 1
+    const isTable = (block: DocumentNode | null) => !isTextOfCell && block?.type.name === 'table'
     return new Slice(content, isTable(row) ? 0 : openStart, isTable(lastChild) ? 0 : openEnd)
   }
   if (childCount === 1 && row.childCount === 1) return Slice.maxOpen(row.child(0).content)
