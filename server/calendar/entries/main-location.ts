@@ -12,7 +12,7 @@ const COMPONENT = 'vlocation'
 const locationsOf = ({ locations }: JsonObject) =>
   Object.entries(objectOf(locations)).filter((entry): entry is LocationEntry => isObject(entry[1]))
 
-const isComponent = ({ iCalendar }: JsonObject) => objectOf(iCalendar).name === COMPONENT
+const isComponent = (location: JsonObject) => fileFormOf(location).name === COMPONENT
 
 const namesOf = (locations: LocationEntry[]) => locations.flatMap(([, { name }]) => name || []).join(', ')
 
@@ -23,8 +23,7 @@ const namesOf = (locations: LocationEntry[]) => locations.flatMap(([, { name }])
  */
 export function withMainLocation(entry: JsonObject): JsonObject {
   const changed = withOverrides(entry, withMainLocation)
-  // An imported file may already have one.
-  const locations = locationsOf(withoutMainLocation({ locations: entry.locations }))
+  const locations = locationsOf(entry)
   const name = namesOf(locations)
   // The last one of several stays a component.
   const hasComponents = locations.some(([, place]) => isComponent(place) || DETAILS.some((detail) => place[detail]))
@@ -38,13 +37,14 @@ export function withMainLocation(entry: JsonObject): JsonObject {
   return { ...changed, locations: { ...Object.fromEntries(components), [mainLocationId]: { name } }, mainLocationId }
 }
 
-/** Returns an entry of Stalwart without the location that `withMainLocation` has added. */
+/** Returns an entry from Stalwart without the location that `withMainLocation` has added. */
 export function withoutMainLocation(entry: JsonObject): JsonObject {
   const changed = withOverrides(entry, withoutMainLocation)
   const locations = locationsOf(entry)
+  const components = locations.filter(([, place]) => isComponent(place))
+  const [main, ...rest] = locations.filter(([, place]) => !isComponent(place))
   // If a phone has changed it, it is another location.
-  const main = locations.find(([, place]) => !isComponent(place))
-  const others = locations.filter((each) => each !== main)
-  if (!main || others.length === 0 || main[1].name !== namesOf(others)) return changed
-  return { ...changed, locations: Object.fromEntries(others) }
+  if (!main || rest.length > 0 || components.length === 0 || main[1].name !== namesOf(components)) return changed
+  const { mainLocationId: _, ...others } = changed
+  return { ...others, locations: Object.fromEntries(components) }
 }

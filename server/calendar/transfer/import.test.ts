@@ -47,6 +47,16 @@ async function daysOf({ connection, accountId }: CalendarServer, uid: string): P
   return (await calendars.readEvents(ids)).list.map(({ start }) => String(start).slice(8, 10)).sort()
 }
 
+test('imports the separate locations of an event from Stalwart, whose main location has the names of all', async () => {
+  const [stalwart] = servers
+  const [action] = await imported(stalwart!, file(event('UID:zoo', 'DTSTART:20310303T090000Z', 'DURATION:PT1H')))
+  const component = { iCalendar: { name: 'vlocation' } }
+  const locations = { a: { name: 'Zoo', ...component }, b: { name: 'Cafe', ...component }, all: { name: 'Zoo, Cafe' } }
+  const entry = { ...action!.entry, uid: 'places', locations, mainLocationId: 'all' }
+  await serviceOf(stalwart!).importEntry({ ...action, entry })
+  expect(Object.keys(objectOf((await stored(stalwart!, 'places'))!.locations))).toEqual(['a', 'b'])
+})
+
 test('imports a series, recognizes it when it is exported and imported again, and replaces it only after a review', async () => {
   for (const server of servers) {
     const series = event(
