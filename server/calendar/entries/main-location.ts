@@ -48,3 +48,10 @@ export function withoutMainLocation(entry: JsonObject): JsonObject {
   const { mainLocationId: _, ...others } = changed
   return { ...others, locations: Object.fromEntries(components) }
 }
+
+/** Returns an entry with a single location that has the names of all, as Stalwart sends it to guests. */
+export function withSingleLocation(entry: JsonObject): JsonObject {
+  const changed = withOverrides(entry, withSingleLocation)
+  const name = namesOf(locationsOf(entry))
+  return name ? { ...changed, locations: { main: { name } } } : changed
+}

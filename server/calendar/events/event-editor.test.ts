@@ -553,18 +553,20 @@ describe.each(servers)('$name', (server) => {
         .map(({ source }) => String(source))
       return sources
         .filter((source) => source.includes('//Tavro Calendar//'))
-        .map((source) => /METHOD:(\w+)/.exec(source)?.[1])
+        .map((source) => source.match(/(?<=^METHOD:|^LOCATION.*:).+(?=\r)/gm))
     }
+    const locations = ['Hall', 'Cafe'].map((name) => ({ id: name, name, description: '' }))
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
     const times = { start: '2032-07-06T10:00:00', end: '2032-07-06T11:00:00' }
     const past = { start: '2024-07-06T10:00:00', end: '2024-07-06T11:00:00' }
     for (const time of [past, times])
-      await memberEditor.save(draft(server, { attendees, notifyParticipants: true, ...time }))
+      await memberEditor.save(draft(server, { attendees, locations, notifyParticipants: true, ...time }))
     for (const change of [{ title: 'Briefing' }, { kind: 'delete' }]) {
       const view = await open((await occurrences('2032-07-06', 1))[0]!, 'series')
       await memberEditor.save(edited(view, { ...change, notifyParticipants: true }))
     }
-    expect(sentByTavro()).toEqual(['REQUEST', 'REQUEST', 'CANCEL'])
+    const request = ['REQUEST', 'Hall\\, Cafe']
+    expect(sentByTavro()).toEqual([request, request, ['CANCEL']])
   })
 
   test.each([

@@ -11,6 +11,7 @@ import { multipart, render, textEntity } from '../../mime/write.ts'
 import { writeHeader } from '../../mime/write-headers.ts'
 import { schedulingFile } from '../conversion/calendar-file.ts'
 import { address } from '../entries/guest-address.ts'
+import { withSingleLocation } from '../entries/main-location.ts'
 import { changeZone, localTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
@@ -170,7 +171,7 @@ function renderMessage(
   const names = [...SHARED_PROPERTIES, 'status', 'participants', ...(isSeries ? SERIES_PROPERTIES : [])]
   const shared = Object.fromEntries(names.flatMap((name) => (event[name] ? [[name, event[name]]] : [])))
   // In UTC, a series would be an hour off after the clocks change.
-  const entry = isSeries ? shared : withTimesInUtc(shared)
+  const entry = isSeries ? withSingleLocation(shared) : withTimesInUtc(shared)
   const texts = [
     textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${hasTime ? timeText(event) : ''}`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
