@@ -1263,7 +1263,9 @@ test('Shift and Arrow Down select text together with the table below it', async 
 })
 
 test('a table is moved together with the line above it, and no other text gets into its cells', async () => {
-  const { text, written } = await open('<p>Marks</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p><p>Ada</p>')
+  const { text, written } = await open(
+    '<p>Marks</p><table><tr><td>Ola</td><td>4</td><td></td></tr></table><p>Bye</p><p>Ada</p>',
+  )
   await text.getByText('Marks').click()
   const [start, end] = ['Marks', '4'].map((line) => text.getByText(line).element().firstChild!)
   getSelection()!.setBaseAndExtent(start!, 0, end!, 1)
@@ -1273,7 +1275,9 @@ test('a table is moved together with the line above it, and no other text gets i
   await userEvent.keyboard('Up')
   await text.getByText('Ada').click({ position: { x: 0, y: 5 } })
   paste(text.element(), clipboardData.getData('text/html'))
-  expect(written()).toMatch(/^<p>Up<\/p><p>Bye<\/p><p>Marks<\/p><table.*>4<\/td><\/tr><\/tbody><\/table><p>Ada<\/p>$/)
+  expect(written()).toMatch(
+    /^<p>Up<\/p><p>Bye<\/p><p>Marks<\/p><table.*>4<\/td><td>.*<\/td><\/tr><\/tbody><\/table><p>Ada<\/p>$/,
+  )
 })
 
 test('marks that were copied on a phone do not get the text that they are pasted in front of', async () => {

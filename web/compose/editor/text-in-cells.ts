@@ -96,15 +96,19 @@ function selectCells(_: readonly Transaction[], _before: EditorState, state: Edi
   return tr.setSelection(TextSelection.create(state.doc, isForward ? start : end, isForward ? end : start))
 }
 
-/** Returns an end of a selection, or the edge of the table there if the selection includes all of it. */
+/** Returns an end of a selection, or the edge of the table there if no text of it is left out. */
 function edgeOf($end: ResolvedPos, $otherEnd: ResolvedPos): number {
   const isStart = $end.pos < $otherEnd.pos
   for (let depth = $end.depth; depth > 0; depth--) {
-    if ($end.node(depth).type.name !== 'table') continue
+    const table = $end.node(depth)
+    if (table.type.name !== 'table') continue
     const [before, after] = [$end.before(depth), $end.after(depth)]
-    const [edge, isOtherOutside] = isStart ? [before, $otherEnd.pos > after] : [after, $otherEnd.pos < before]
-    // Between both are only the borders of the table, its row and its cell.
-    if (isOtherOutside && Math.abs(edge - $end.pos) === $end.depth - depth + 1) return edge
+    const isOtherOutside = isStart ? $otherEnd.pos > after : $otherEnd.pos < before
+    // Empty rows may be a form, but the last cells of a list are often empty.
+    const isInOuterRow = $end.index(depth) === (isStart ? 0 : table.childCount - 1)
+    const [from, to] = isStart ? [before, $end.pos] : [$end.pos, after]
+    const isComplete = !$end.doc.textBetween(from, to, '', '-').trim()
+    if (isOtherOutside && isInOuterRow && isComplete) return isStart ? before : after
   }
   return $end.pos
 }
