@@ -92,12 +92,13 @@ test('a slow double click selects a message', () => {
   }
 })
 
-test('a slow double click selects a message also if the button is held for half a second', async () => {
+test('a slow double click selects a message also if the button is held for half a second', () => {
   document.body.innerHTML = '<input type="checkbox">'
   const checkbox = document.querySelector('input')!
-  for (const type of ['mousedown', 'click', 'mousedown', 'click']) {
-    checkbox.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX: 1500 }))
-    await new Promise((resolve) => setTimeout(resolve, 500))
+  for (const [index, type] of ['mousedown', 'click', 'mousedown', 'click'].entries()) {
+    const event = new MouseEvent(type, { bubbles: true, cancelable: true, detail: 1, clientX: 1500 })
+    Object.defineProperty(event, 'timeStamp', { value: index * 500 })
+    checkbox.dispatchEvent(event)
   }
   expect(checkbox.checked).toBe(true)
 })

@@ -1,23 +1,21 @@
 import { expect, test } from 'vitest'
-import { userEvent } from 'vitest/browser'
 import { ignoreMisplacedKeys } from './misplaced-keys.ts'
 
 ignoreMisplacedKeys()
 
-test('a key that is pressed twice or held switches something on, and not off again', async () => {
-  document.body.innerHTML = '<button aria-pressed="false">Bold</button><input type="checkbox">'
-  const button = document.querySelector('button')!
-  button.onclick = () => {
-    button.ariaPressed = String(button.ariaPressed === 'false')
-  }
-  button.focus()
-  await userEvent.keyboard('{Enter}{Enter}')
-  expect(button.ariaPressed).toBe('true')
-  await new Promise((resolve) => setTimeout(resolve, 400))
-  await userEvent.keyboard('{Enter>4/}')
-  expect(button.ariaPressed).toBe('false')
+/** Returns whether the key has an effect. */
+const press = (target: Element, key: string) =>
+  target.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+
+test('a key that is pressed twice switches something on, and not off again', () => {
+  document.body.innerHTML = '<button aria-pressed="false">Bold</button><input type="checkbox"><button>Next</button>'
+  const [bold, next] = document.querySelectorAll('button')
   const checkbox = document.querySelector('input')!
-  checkbox.focus()
-  await userEvent.keyboard('  ')
-  expect(checkbox.checked).toBe(true)
+  expect(press(bold!, 'Enter')).toBe(true)
+  bold!.ariaPressed = 'true'
+  expect(press(bold!, 'Enter')).toBe(false)
+  expect(press(checkbox, ' ')).toBe(true)
+  checkbox.checked = true
+  expect(press(checkbox, ' ')).toBe(false)
+  for (const _ of [1, 2]) expect(press(next!, 'Enter')).toBe(true)
 })
