@@ -21,7 +21,7 @@ import { isLocalTime } from '../local-time.ts'
 import { eventGone, isCalendarId } from '../reading/calendars.ts'
 import { removeChangedDay } from '../reading/changed-days.ts'
 import { differences } from '../reading/event-changes.ts'
-import { exceptionWith } from '../recurrence/series-exceptions.ts'
+import { exceptionsAfterChange, exceptionWith } from '../recurrence/series-exceptions.ts'
 import { isInRange } from '../recurrence/this-and-future.ts'
 import {
   endsSeries,
@@ -397,8 +397,11 @@ export class EventEditor {
     const exception = isRemoved
       ? { ...before, excluded: true }
       : exceptionWith(series, occurrence, members, calendars.isStalwart)
+    // When the organizer deletes an occurrence, guests receive the whole series again.
+    const isSeriesSent = kind === 'delete' && base.isOrigin === true
+    const exceptions = isSeriesSent ? exceptionsAfterChange(series, {}, calendars.isStalwart) : overridesOf(series)
     const withException = (patch: JsonObject): JsonObject => ({
-      recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: patch },
+      recurrenceOverrides: { ...exceptions, [recurrenceId]: patch },
     })
     const remindedOccurrence =
       'alerts' in desired && !isSeparated ? { ...occurrence, ...desired, recurrenceId } : undefined

@@ -267,19 +267,22 @@ test('the organizer sees everyone who has declined an occurrence, also after the
   newRecipients()
 })
 
-test('the organizer sees the last reply of a guest to the series also where another guest has declined', async () => {
+test('a reply to the series counts where another guest has declined, also after a later occurrence was deleted', async () => {
   await host.editor.save(
-    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 3 }, attendees: [guest(ben), guest(cleo)] }),
   )
   await ben.respond('accepted')
   await completeExceptions(host.connection, host.accountId)
   await cleo.remove((await cleo.occurrences())[1]!, 'occurrence', true)
   await completeExceptions(host.connection, host.accountId)
+  const replyOfBen = async ({ reader, occurrences }: Person) => {
+    const { participants } = await reader.event((await occurrences())[1]!.id)
+    return participants.find(({ address }) => address.toLowerCase().includes(ben.login))!.status
+  }
   await ben.respond('tentative')
-  const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
-  expect(participants.find(({ address }) => address.toLowerCase().includes(ben.login))).toMatchObject({
-    status: 'tentative',
-  })
+  expect(await replyOfBen(host)).toBe('tentative')
+  await host.change({ kind: 'delete' }, (await host.occurrences())[2])
+  expect(await replyOfBen(ben)).toBe('tentative')
   await host.change({ kind: 'delete' })
   for (const one of [ben, cleo]) await one.remove((await one.occurrences())[0]!, 'series')
   newRecipients()
