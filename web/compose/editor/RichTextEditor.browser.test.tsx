@@ -653,6 +653,18 @@ test.each([
   expect(written()).toBe(moved)
 })
 
+test('a line that was copied up to the start of a heading does not make a heading of the text behind it', async () => {
+  const { text, written } = await open('<p>one</p><h2>two</h2><p>three</p>')
+  await text.getByText('one').click({ position: { x: 0, y: 5 } })
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+  const clipboardData = new DataTransfer()
+  text.element().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
+  await text.getByText('three').click()
+  await userEvent.keyboard('{Home}{ArrowRight}')
+  paste(text.element(), clipboardData.getData('text/html'))
+  expect(written()).toBe('<p>one</p><h2>two</h2><p>tone</p><p>hree</p>')
+})
+
 test('a word from a heading or list that is pasted or dragged in front of a line does not change its format', async () => {
   const { text, written } = await open('<h2>Trip</h2><ul><li>coat</li><li>boots</li></ul><p>costs</p>')
   const line = text.getByText('costs')
@@ -1259,7 +1271,7 @@ test('Shift and Arrow Down select text together with the table below it', async 
   const { text, written } = await open('<p>Ada</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
   await text.getByText('Ada').click({ position: { x: 0, y: 5 } })
   await userEvent.keyboard(`{Shift>}${'{ArrowDown}'.repeat(5)}{/Shift}{Delete}!`)
-  expect(written()).toBe('<p>!</p>')
+  expect(written()).toBe('<p>!</p><p>Bye</p>')
 })
 
 test('a table is moved together with the line above it, and no other text gets into its cells', async () => {
