@@ -1323,6 +1323,13 @@ test.each([
   expect(written()).toContain(line)
 })
 
+test('Enter replaces a table that is selected together with a part of the line below it', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
+  await text.getByText('Bye').click()
+  await userEvent.keyboard('{End}{ArrowLeft}{Control>}{Shift>}{Home}{/Shift}{/Control}{Enter}!')
+  expect(written()).toBe('<p><br></p><p>!e</p>')
+})
+
 test('Delete keeps the last cell when only the empty line below the table is selected', async () => {
   const { text, written } = await open('<table><tr><td>4</td></tr></table><p></p><p>Bye</p>')
   await text.getByText('4').click()

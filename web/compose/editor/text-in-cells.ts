@@ -1,4 +1,4 @@
-import { Extension } from '@tiptap/core'
+import { type Editor, Extension } from '@tiptap/core'
 import type { Node as DocumentNode, ResolvedPos } from '@tiptap/pm/model'
 import { type EditorState, Plugin, Selection, SelectionRange, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { cellAround, tableEditingKey } from '@tiptap/pm/tables'
@@ -55,6 +55,7 @@ export const TextInCells = Extension.create({
   name: 'textInCells',
   // Before the table, which would select the whole first line if the selection ends at the start of another one.
   priority: 200,
+  addKeyboardShortcuts: () => ({ Enter: deleteWholeTable, 'Shift-Enter': deleteWholeTable }),
   addProseMirrorPlugins: () => [
     new Plugin({
       appendTransaction: selectCells,
@@ -62,6 +63,16 @@ export const TextInCells = Extension.create({
     }),
   ],
 })
+
+/** Deletes a table that is selected together with other text, because Tiptap can't replace it by a line break. */
+function deleteWholeTable({ editor }: { editor: Editor }): boolean {
+  const { selection } = editor.state
+  const { $from, $to } = selection
+  const isInText = $from.parent.inlineContent && $to.parent.inlineContent
+  if (selection instanceof TextSelection && !isInText) editor.commands.deleteSelection()
+  // The line break is still to be added.
+  return false
+}
 
 /** Selects the text of a line, also in a cell. The table would select the cell, from which no key leads to its end. */
 function selectLine({ state: { doc, tr }, dispatch }: EditorView, position: number): boolean {
