@@ -1271,7 +1271,7 @@ test('Shift and Arrow Down select text together with the table below it', async 
   const { text, written } = await open('<p>Ada</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
   await text.getByText('Ada').click({ position: { x: 0, y: 5 } })
   await userEvent.keyboard(`{Shift>}${'{ArrowDown}'.repeat(5)}{/Shift}{Delete}!`)
-  expect(written()).toBe('<p>!</p><p>Bye</p>')
+  expect(written()).toBe('<p>!</p>')
 })
 
 test('a table is moved together with the line above it, and no other text gets into its cells', async () => {
