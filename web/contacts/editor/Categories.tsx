@@ -63,6 +63,8 @@ export function Categories({ form: { values, change } }: SectionProps) {
         <button
           type="button"
           disabled={!canAdd}
+          // Safari doesn't focus a clicked button. The field would lose the focus, and add the tag before the click.
+          onMouseDown={(event) => event.preventDefault()}
           onClick={() => {
             add()
             // The button is disabled now, and would lose the focus.
