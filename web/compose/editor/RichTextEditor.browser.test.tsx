@@ -688,6 +688,17 @@ test.each([
   expect(written()).toBe(expected)
 })
 
+test.each([
+  ['after one of several lines', '', '<p>Hi</p><p>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
+  ['on a new line', '{Shift>}{Enter}{/Shift}', '<p>Hi<br>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
+])('a list that is pasted %s of a paragraph stays separate from all of them', async (_, keys, expected) => {
+  const { text, written } = await open('<p>Hi<br>Bring<br>Bo</p>')
+  await text.click()
+  await userEvent.keyboard(`{Control>}{Home}{/Control}{ArrowDown}{End}${keys}`)
+  paste(text.element(), '<ul><li>coat</li><li>boots</li></ul>')
+  expect(written()).toBe(expected)
+})
+
 test('an image below the text of a cell stays below it', async () => {
   const cell = (html: string) => `<table><tr><td>${html}</td></tr></table><p>x</p>`
   const logo = '<img src="cid:a@tavro.invalid" alt="">'

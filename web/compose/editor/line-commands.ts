@@ -18,7 +18,11 @@ type ViewWithInput = EditorView & { input: { lastIOSEnter: number } }
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
 export const splitLines: Command = ({ tr, editor }) => {
-  if (editor.isActive('listItem')) return true
+  if (!editor.isActive('listItem')) splitSelectedLines(tr)
+  return true
+}
+
+export function splitSelectedLines(tr: Transaction): void {
   const { $from, $to, from, to } = tr.selection
   const breaks: number[] = []
   tr.doc.nodesBetween($from.start(), $to.end(), (node, position, parent) => {
@@ -29,7 +33,6 @@ export const splitLines: Command = ({ tr, editor }) => {
   const selected = breaks.filter((position) => position >= before && position <= after)
   // In reverse order, so that the selection stays on its lines.
   for (const position of selected.reverse()) tr.split(position + 1).delete(position, position + 1)
-  return true
 }
 
 /** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */

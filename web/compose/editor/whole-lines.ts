@@ -1,6 +1,7 @@
 import { type Node as DocumentNode, type Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { splitSelectedLines } from './line-commands.ts'
 
 type Edge = 'start' | 'end'
 
@@ -21,12 +22,23 @@ export function withoutNextBlock(slice: Slice): Slice {
  * the line a heading, and the line would be joined with the first or last item of a list.
  */
 export function pasteBesideLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
+  const isDivided = !textInLine(slice) && isFormatted(slice.content.firstChild) && divideLines(tr)
   const { parent, parentOffset } = tr.selection.$from
-  if (!parent.isTextblock || parent.childCount === 0) return false
+  if (!parent.isTextblock || (parent.childCount === 0 && !isDivided)) return false
   const isAtEnd = parentOffset === parent.content.size
-  if (!(parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))) return false
+  if (parent.childCount === 0) tr.replaceSelection(slice)
+  else if (!(parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))) return false
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
+}
+
+/** Makes a paragraph of the line with the caret if it is one of several, as in pasted plain text. */
+function divideLines(tr: Transaction): boolean {
+  const { $from } = tr.selection
+  if ($from.parent.type.name !== 'paragraph' || $from.node(-1).type.name === 'listItem') return false
+  const stepCount = tr.steps.length
+  splitSelectedLines(tr)
+  return tr.steps.length > stepCount
 }
 
 function pasteBefore(tr: Transaction, slice: Slice): boolean {
