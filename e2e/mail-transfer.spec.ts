@@ -163,8 +163,9 @@ test('continues an import after the user has signed in again', async ({ page }) 
   await page.context().clearCookies()
   await signIn(page, 'again@tavro.test')
   await start.click()
-  // The server has deleted the uploads of the previous sign-in.
-  await importing.getByRole('button', { name: 'Refresh reviews' }).click()
+  // The server has deleted the uploads of the previous sign-in. A second click would be ignored as part of a slow double
+  // click on "Import 2 reviewed".
+  await importing.getByRole('button', { name: 'Refresh reviews' }).press('Enter')
   await start.click()
   await expect(importing.getByText('2 imported.')).toBeVisible()
 })
