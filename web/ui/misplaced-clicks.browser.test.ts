@@ -83,6 +83,18 @@ test('a double click on "Show images" does not hide them again', () => {
   expect(details.open).toBe(true)
 })
 
+test('a click before and after a short word makes only that word bold', () => {
+  document.body.innerHTML = '<button aria-pressed="false">Bold</button>'
+  const bold = document.querySelector('button')!
+  bold.onclick = () => {
+    bold.ariaPressed = String(bold.ariaPressed !== 'true')
+  }
+  click(bold, 900)
+  bold.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
+  click(bold, 900)
+  expect(bold.ariaPressed).toBe('false')
+})
+
 test('a slow double click selects a message', () => {
   for (const [index, html] of ['<input type="checkbox">', '<label>All<input type="checkbox"></label>'].entries()) {
     document.body.innerHTML = html

@@ -48,7 +48,7 @@ export function ignoreMisplacedClicks(): void {
     // The first field of the new dialog keeps the focus.
     if (isIgnored) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
-    else if (event.detail > 1 && elementOf(event) !== last?.element) event.preventDefault()
+    else if (last && event.detail > 1 && elementOf(event) !== last.element) event.preventDefault()
   }
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
@@ -60,7 +60,14 @@ export function ignoreMisplacedClicks(): void {
     isIgnored = false
   }
 
+  // Nobody types during a double click. But people make a short word bold with a click before and after it.
+  const type = () => {
+    last = undefined
+    lastRelease = undefined
+  }
+
   // Earlier than all other listeners.
+  window.addEventListener('keydown', type, true)
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
 }
