@@ -329,6 +329,8 @@ test.each([
     await mail().setTag('paid', true, 'm2')
     expect(server.messages[1]?.keywords).toEqual(expect.objectContaining({ paid: true }))
     expect(server.messages[1]?.keywords).not.toHaveProperty('unpaid')
+    mail().editTags(false)
+    expect(ids().includes('m2')).toBe(selected !== undefined)
   },
 )
 

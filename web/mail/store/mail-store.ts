@@ -189,7 +189,11 @@ function commandsOf(core: StoreCore) {
     setTag: (keyword, value, id) => changes.setTag(core, keyword, value, id),
     canTag: (message) => canTag(core, message),
     canLabel: (message) => canLabel(core, message),
-    editTags: (messageId) => core.set({ tagEditor: messageId === false ? null : { messageId } }),
+    editTags(messageId) {
+      if (messageId !== false) return core.set({ tagEditor: { messageId } })
+      // The message may no longer have the tag whose mail is listed.
+      core.set({ ...reading.withoutKeptRow(core.state, core.state.selected), tagEditor: null })
+    },
 
     toggleChecked: (id, through) => bulk.toggleChecked(core, id, through),
     toggleAnotherChecked: (id) => bulk.toggleAnotherChecked(core, id),

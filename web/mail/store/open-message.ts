@@ -209,6 +209,6 @@ function loadMessage(core: StoreCore, id: string): () => void {
 }
 
 /** A read message stays in a list of unread mail until another one is selected. */
-function withoutKeptRow({ kept }: MailState, selected: string | null): Partial<MailState> {
+export function withoutKeptRow({ kept }: MailState, selected: string | null): Partial<MailState> {
   return kept && kept.message.id !== selected ? { kept: null } : {}
 }
