@@ -677,6 +677,15 @@ test('a word from a heading or list that is pasted or dragged in front of a line
   expect(written()).toMatch(/^<h2>Trip<\/h2><ul><li>coat<\/li><li>.*<br><\/p><\/li><\/ul><p>bootsTripcosts<\/p>$/)
 })
 
+test('selected lines that are dropped where they are stay as they were', async () => {
+  const { text, written } = await open('<blockquote><p>coat<br>boots</p></blockquote><p>costs</p>')
+  await text.getByText('costs').click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}{ArrowRight}{Control>}{Shift>}{End}{/Shift}{/Control}')
+  dragTo(text.getByText('costs').element())
+  await userEvent.keyboard('{ArrowRight}!')
+  expect(written()).toBe('<blockquote><p>coat<br>boots</p></blockquote><p>costs!</p>')
+})
+
 test.each([
   ['before', { x: 0, y: 5 }, '<ul><li>coat</li><li>boots (old)</li></ul><p>Bring</p>'],
   ['after', undefined, '<p>Bring</p><ul><li>coat</li><li>boots (old)</li></ul>'],

@@ -79,7 +79,9 @@ function isFormatted(block: DocumentNode | null): boolean {
 export function dropBesideLine(view: EditorView, event: DragEvent, slice: Slice, isMoved: boolean): boolean {
   const target = view.posAtCoords({ left: event.clientX, top: event.clientY })
   if (!target || slice.openStart === 0) return false
-  const { tr } = view.state
+  const { selection, tr } = view.state
+  // A shaking hand drops selected text where it is.
+  if (isMoved && target.pos >= selection.from && target.pos <= selection.to) return false
   if (isMoved) tr.deleteSelection()
   tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(target.pos))))
   view.focus()
