@@ -912,7 +912,8 @@ test('a draft has the focus after it was changed', async ({ page, composer, deve
   const row = page.locator('.message-row').filter({ hasText: 'Two' })
   await row.press('Enter', HUMAN_PRESS)
   await page.getByRole('button', { name: 'Edit draft' }).press('Enter', HUMAN_PRESS)
-  await composer.getByLabel('Subject').press('End')
+  // Nobody changes a draft faster than this.
+  await composer.getByLabel('Subject').press('End', { delay: 1000 })
   await page.keyboard.type('!')
   await page.keyboard.press('Escape')
   await expect(row).toContainText('Two!')

@@ -37,11 +37,8 @@ test('events of a subscribed calendar appear with the others, and are not delaye
     await dialog.getByRole('button', { name: 'Add subscription' }).click()
     await dialog.getByLabel('Name').fill(name)
     await dialog.getByLabel('Calendar address').fill(`webcal://feeds.example/${name}`)
-    // A second Escape within 0.3 seconds would be ignored.
-    if (name === 'silent') {
-      await page.keyboard.press('Escape')
-      await dialog.getByRole('button', { name: 'Keep editing' }).click()
-    }
+    await page.keyboard.press('Escape')
+    await dialog.getByRole('button', { name: 'Keep editing' }).click()
     await dialog.getByRole('button', { name: 'Save subscription' }).click()
     await expect(dialog.getByText(name, { exact: true })).toBeVisible()
   }

@@ -19,3 +19,10 @@ test('a key that is pressed twice switches something on, and not off again', () 
   expect(press(checkbox, ' ')).toBe(false)
   for (const _ of [1, 2]) expect(press(next!, 'Enter')).toBe(true)
 })
+
+test('a second Escape counts after a click, and not otherwise', () => {
+  expect(press(document.body, 'Escape')).toBe(true)
+  expect(press(document.body, 'Escape')).toBe(false)
+  document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  expect(press(document.body, 'Escape')).toBe(true)
+})

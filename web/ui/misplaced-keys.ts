@@ -54,7 +54,13 @@ export function ignoreMisplacedKeys(): void {
     if (animationName === 'browser-popup') last = { target, timeStamp }
   }
 
+  // Whoever has clicked in the meantime presses the key again on purpose.
+  const mouseDown = () => {
+    last = undefined
+  }
+
   // Earlier than all other listeners.
+  window.addEventListener('mousedown', mouseDown, true)
   window.addEventListener('keydown', keyDown, true)
   window.addEventListener('keyup', keyUp, true)
   window.addEventListener('input', input, true)
