@@ -127,15 +127,22 @@ test('a slow double click on "Trash (2)" does not delete the open message, too',
   expect(remove).toHaveBeenCalledOnce()
 })
 
-test('a slow double click on "Move selected to Trash" does not hit "Undo"', () => {
-  document.body.innerHTML = '<button>Move selected to Trash</button><div class="toast"><button>Undo</button></div>'
-  const [trash, undo] = document.querySelectorAll('button')
-  trash!.onclick = () => trash!.remove()
-  const undone = vi.fn()
-  undo!.onclick = undone
-  click(trash!, 1350)
-  click(undo!, 1352)
-  expect(undone).not.toHaveBeenCalled()
+test.each([
+  ['Move selected to Trash', '<div class="toast"><button>Undo</button></div>'],
+  ['See the full agenda', '<section class="agenda-row"><button>Choir practice</button></section>'],
+])('a slow double click on "%s" does not hit the button that is there now', (name, replacement) => {
+  document.body.innerHTML = `<button>${name}</button>`
+  const button = document.querySelector('button')!
+  button.onclick = () => {
+    document.body.innerHTML = replacement
+  }
+  const press = vi.fn()
+  const x = 1350 + name.length * 50
+  click(button, x)
+  const newButton = document.querySelector('button')!
+  newButton.onclick = press
+  click(newButton, x + 2)
+  expect(press).not.toHaveBeenCalled()
 })
 
 test('a slow double click on "Review changes" does not apply them', () => {

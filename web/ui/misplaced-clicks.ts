@@ -9,10 +9,10 @@ const DOUBLE_CLICK_PX = 20
 const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
 
 /**
- * "Delete 2 contacts" appears where "Review changes" was, "Set Reply-To" where "Formatting" was, and "Undo" where "Move
- * selected to Trash" was.
+ * "Delete 2 contacts" appears where "Review changes" was, "Set Reply-To" where "Formatting" was, "Undo" where "Move
+ * selected to Trash" was, and an event where "See the full agenda" was.
  */
-const REPLACEMENTS = '.run-dialog > .dialog-foot > button, .composer button, .toast button'
+const REPLACEMENTS = '.run-dialog > .dialog-foot > button, .composer button, .toast button, .agenda-row button'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
