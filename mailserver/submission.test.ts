@@ -67,7 +67,7 @@ test('a message is delivered once, without the Bcc header, and filed as sent', a
     ['Email/set', 's'],
   ])
   expect(getBobsMessages().map(({ source }) => source.toString())).toEqual([
-    expect.stringMatching(/^Received: [\s\S]*\r\n\r\nHi$/),
+    expect.stringMatching(/^Delivered-To: [\s\S]*\r\n\r\nHi$/),
   ])
   expect(getBobsMessages()[0]!.source.toString()).not.toContain('secret@')
   expect(server.sent()).toMatchObject([{ from: 'ann@example.org', to: ['bob@example.org', 'secret@elsewhere.org'] }])

@@ -46,7 +46,7 @@ export function deliver(store: Store, account: Account, source: Buffer, sender?:
 
 function runActiveScript(store: Store, account: Account, blobId: string, mail: IncomingMail): Action[] {
   const keepInInbox: Action[] = [{ kind: 'file', destination: { role: 'inbox' }, flags: [] }]
-  const hops = headerValues(mail.parsed.root.headers, 'Received')
+  const hops = headerValues(mail.parsed.root.headers, 'Delivered-To')
   if (hops.length > MAX_HOPS) return keepInInbox
   try {
     const script = store.blobs.find(blobId)!.blob.origin.source.toString()

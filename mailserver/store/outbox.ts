@@ -1,5 +1,4 @@
 import { withoutHeader } from '../../server/mime/without-header.ts'
-import { dateHeader } from '../../server/mime/write-headers.ts'
 import { RateLimit } from '../rate-limit.ts'
 import type { Account, Envelope, Submission } from './account.ts'
 import type { Store } from './store.ts'
@@ -101,11 +100,10 @@ export class Outbox {
     const sentAt = this.#store.clock.now()
     const to = recipients.filter((address) => this.accepts(address))
     this.sent.push({ from, to, source, sentAt })
-    const receivedHeader = Buffer.from(
-      `Received: by localhost with ESMTPA; ${dateHeader(new Date(sentAt).toISOString())}\r\n`,
-    )
+    // Stalwart only adds a Received header to mail that comes over SMTP.
     for (const user of new Set(to.map((address) => this.#store.findByLogin(address)))) {
-      if (user) this.#deliver(this.#store, user, Buffer.concat([receivedHeader, source]), from)
+      const header = Buffer.from(`Delivered-To: ${user?.login}\r\n`)
+      if (user) this.#deliver(this.#store, user, Buffer.concat([header, source]), from)
     }
   }
 }

@@ -250,10 +250,10 @@ test('the organizer sees everyone who has declined an occurrence, also after the
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo), guest(dora)] }),
   )
   await completeExceptions(host.connection, host.accountId)
-  for (const one of [ben, cleo]) {
-    await one.remove((await one.occurrences())[1]!, 'occurrence', true)
-    await completeExceptions(host.connection, host.accountId)
-  }
+  mail.faults.switches.indexLag = 0
+  // Both while the organizer is away. Stalwart ignores the second one.
+  for (const one of [ben, cleo]) await one.remove((await one.occurrences())[1]!, 'occurrence', true)
+  await completeExceptions(host.connection, host.accountId)
   const expectAway = async () => {
     const { participants } = await host.reader.event((await host.occurrences())[1]!.id)
     const away = participants.filter(({ status }) => status === 'declined').map(({ address }) => address.toLowerCase())

@@ -1,24 +1,29 @@
 import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { isIdList, objectsIn } from '../../jmap/responses.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
+import { participantAddress } from '../entries/guest-address.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
+import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
 import { isComplete } from '../recurrence/series-occurrences.ts'
 import { CalendarActions, EVENT_WRITE_FAILURES } from '../writing/calendar-actions.ts'
 
+/** For reminders. Guests may reply much earlier. */
 const DAYS_AHEAD = 30
+const DAYS_TO_CHECK = 366
 /** Writing a series takes a request for each year with an exception, and outsiders could send thousands. */
 const MAX_YEARS = 20
 const MAX_GUEST_ENTRIES = 1000
 /** Members that only the organizer can change for an occurrence. */
 const ORGANIZER_MEMBERS = ['title', 'duration', 'description', 'locations']
 const PROPERTIES = [
-  ...['id', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides'],
+  ...['id', 'uid', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides'],
   ...ORGANIZER_MEMBERS,
 ]
 
@@ -37,8 +42,8 @@ const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: ne
 /**
  * Completes exceptions that others have created on Stalwart. If an organizer changes an occurrence, it loses its
  * reminders in the calendars of the guests: upcoming ones get those of the series. If a guest responds to one
- * occurrence, the exception in the calendar of the organizer has no other guests, and their responses would be ignored:
- * these guests are added.
+ * occurrence, the exception in the calendar of the organizer has no other guests, and their responses are ignored: these
+ * guests are added, with what they have responded meanwhile.
  */
 export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
@@ -56,7 +61,7 @@ export async function completeExceptions(connection: JmapConnection, accountId: 
     const lacksGuests = occurrencesWithoutGuests(series).length > 0
     if (withoutReminders.length === 0 && !lacksGuests) continue
     try {
-      if (lacksGuests) await addGuests(actions, String(series.id))
+      if (lacksGuests) await addGuests(actions, series)
       else await addReminders(actions, String(series.id), withoutReminders)
       for (const date of withoutReminders) reminded.add(keyOf(series, date))
     } catch (error) {
@@ -69,7 +74,8 @@ export async function completeExceptions(connection: JmapConnection, accountId: 
 }
 
 /** The ids of all events that have changed since a state, or of all upcoming events. */
-async function meetingsToCheck({ calendars: { call } }: CalendarActions, sinceState: unknown): Promise<string[]> {
+async function meetingsToCheck({ calendars }: CalendarActions, sinceState: unknown): Promise<string[]> {
+  const { call, connection } = calendars
   if (sinceState !== undefined) {
     const changes = await call('CalendarEvent/changes', { sinceState }).catch(() => undefined)
     const changed = [changes?.created, changes?.updated].flat()
@@ -78,9 +84,14 @@ async function meetingsToCheck({ calendars: { call } }: CalendarActions, sinceSt
   const today = Temporal.Now.plainDateTimeISO('UTC')
   const filter = {
     after: formatLocalTime(today.subtract({ days: 1 })),
-    before: formatLocalTime(today.add({ days: DAYS_AHEAD })),
+    before: formatLocalTime(today.add({ days: DAYS_TO_CHECK })),
   }
-  const { ids } = await call('CalendarEvent/query', { filter, expandRecurrences: false })
+  const { ids } = await call('CalendarEvent/query', {
+    filter,
+    sort: [{ property: 'start' }],
+    limit: maxObjectsPerCall(connection),
+    expandRecurrences: false,
+  })
   return isIdList(ids) ? ids : []
 }
 
@@ -113,10 +124,31 @@ function addReminders(actions: CalendarActions, id: string, dates: string[]): Pr
   })
 }
 
-function addGuests(actions: CalendarActions, id: string): Promise<void> {
-  return writeExceptions(actions, id, (series, overrides) =>
-    occurrencesWithoutGuests(series).map((date) => [date, withAllGuests(overrides[date]!, series)]),
+async function addGuests(actions: CalendarActions, series: JsonObject): Promise<void> {
+  const replies = await ignoredReplies(actions, series)
+  return writeExceptions(actions, String(series.id), (current, overrides) =>
+    occurrencesWithoutGuests(current).map((date) => {
+      const replied = replies.filter(({ recurrenceId }) => recurrenceId === date)
+      return [date, withReplies(withAllGuests(overrides[date]!, current), replied)]
+    }),
   )
+}
+
+/** The replies that have arrived since somebody was the first to reply to an occurrence. */
+async function ignoredReplies({ calendars }: CalendarActions, series: JsonObject): Promise<MailedReply[]> {
+  const exceptions = occurrencesWithoutGuests(series).map((date) => overridesOf(series)[date]!)
+  const since = Math.min(...exceptions.map(({ updated }) => Date.parse(String(updated)) || Date.now()))
+  const guests = participantsOf(series).map(participantAddress)
+  return repliesInMail(calendars, series, guests, since)
+}
+
+function withReplies(exception: OverridePatch, replies: MailedReply[]): OverridePatch {
+  const statuses = new Map(replies.map(({ guest, participationStatus }) => [guest, participationStatus]))
+  const guests = Object.entries(exception.participants as Record<string, JsonObject>).map(([id, guest]) => {
+    const participationStatus = guest.participationStatus ?? statuses.get(participantAddress(guest))
+    return [id, { ...guest, ...(participationStatus !== undefined && { participationStatus }) }]
+  })
+  return { ...exception, participants: Object.fromEntries(guests) }
 }
 
 /**

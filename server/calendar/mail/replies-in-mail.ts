@@ -1,0 +1,80 @@
+import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { objectsIn, shortText } from '../../jmap/responses.ts'
+import { Failure } from '../../lib/failure.ts'
+import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentication-results.ts'
+import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { participantsOf } from '../entries/calendar-records.ts'
+import { address, participantAddress } from '../entries/guest-address.ts'
+import type { CalendarsJmap } from '../reading/calendars.ts'
+import { mailedEntries, methodOf } from './mailed-entries.ts'
+import { cancellationRecurrenceId } from './mailed-occurrences.ts'
+
+const MAX_MESSAGES = 200
+/** A guest's clock may be ahead. */
+const CLOCK_TOLERANCE_MS = 5 * 60_000
+const RECEIVED_HEADER = 'header:Received'
+const PROPERTIES = ['id', 'from', 'subject', RECEIVED_HEADER, AUTH_HEADER]
+
+/** The reply of a guest to one occurrence of a series. */
+export interface MailedReply {
+  recurrenceId: string | null
+  guest: string
+  participationStatus: unknown
+}
+
+/** Reads the replies to single occurrences that some guests have mailed since a time, in their order. */
+export async function repliesInMail(
+  { connection, accountId, isStalwart }: CalendarsJmap,
+  series: JsonObject,
+  guests: string[],
+  since: number,
+): Promise<MailedReply[]> {
+  const mail = new ReadOnlyJmap(connection, accountId)
+  const after = new Date(since - CLOCK_TOLERANCE_MS).toISOString()
+  const sentByGuest = { operator: 'OR', conditions: guests.map((guest) => ({ from: guest })) }
+  const query = mail.call('Email/query', {
+    filter: { operator: 'AND', conditions: [{ after }, { notKeyword: '$junk' }, sentByGuest] },
+    sort: [{ property: 'receivedAt', isAscending: true }],
+    limit: MAX_MESSAGES,
+  })
+  const messages = await mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: PROPERTIES })
+  const replies: MailedReply[] = []
+  for (const message of objectsIn(messages, 'The messages could not load.')) {
+    const guest = senderOf(message)
+    // All programs name the event in the subject of a reply.
+    const mayBeReply = guests.includes(guest) && shortText(message.subject).includes(shortText(series.title).trim())
+    if (!mayBeReply || !isVerified(message, connection.server.authenticationServer)) continue
+    for (const entry of await readEntries(mail, String(message.id))) {
+      if (methodOf(entry) !== 'reply' || entry.uid !== series.uid) continue
+      const own = participantsOf(entry).find((participant) => participantAddress(participant) === guest)
+      const recurrenceId = cancellationRecurrenceId(entry, series, isStalwart)
+      if (own) replies.push({ recurrenceId, guest, participationStatus: own.participationStatus })
+    }
+  }
+  return replies
+}
+
+function senderOf({ from }: JsonObject): string {
+  const [sender] = Array.isArray(from) ? from : []
+  return isObject(sender) ? address(sender.email) : ''
+}
+
+/**
+ * Whether a message comes from its sender, which Stalwart also requires of replies. Those that were sent on the same mail
+ * server have no Received header.
+ */
+function isVerified(message: JsonObject, trustedServer: string | undefined): boolean {
+  if (!isNonEmptyString(message[RECEIVED_HEADER])) return true
+  return authenticationSummary(message, trustedServer)?.verdict === 'verified'
+}
+
+/** Returns nothing for messages without a calendar file, or with one that can't be read. */
+async function readEntries(mail: ReadOnlyJmap, messageId: string): Promise<JsonObject[]> {
+  try {
+    return (await mailedEntries(mail, messageId, '')).entries
+  } catch (error) {
+    if (error instanceof Failure && [404, 413, 422].includes(error.status)) return []
+    throw error
+  }
+}
