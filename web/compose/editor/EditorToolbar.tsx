@@ -17,7 +17,7 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
+import { separateLines, skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -50,7 +50,12 @@ const BLOCKS: Toggle[] = [
     ListOrdered,
     (chain) => chain.command(skipLastLine).command(splitLines).toggleOrderedList(),
   ],
-  ['blockquote', 'Quote', TextQuote, (chain) => chain.command(skipLastLine).command(toggleQuote)],
+  [
+    'blockquote',
+    'Quote',
+    TextQuote,
+    (chain) => chain.command(skipLastLine).command(separateLines).command(toggleQuote),
+  ],
 ]
 
 export function EditorToolbar(props: EditorToolbarProps) {
@@ -83,7 +88,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
         disabled={disabled}
         onChange={({ target }) => {
           const level = Number(target.value) as 0 | 2 | 3
-          run((chain) => (level ? chain.setHeading({ level }) : chain.setParagraph()))
+          run((chain) => (level ? chain.command(separateLines).setHeading({ level }) : chain.setParagraph()))
         }}
       >
         <option value={0}>Paragraph</option>

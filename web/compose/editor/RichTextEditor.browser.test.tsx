@@ -234,6 +234,31 @@ test('each line of pasted text becomes a list item', async () => {
   expect(written()).toBe('<p>Bring:</p><ul><li>eggs</li><li>milk</li></ul><p>Thanks</p>')
 })
 
+test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown>, string]>([
+  [
+    'Heading',
+    ({ getByLabelText }) => getByLabelText('Paragraph style').selectOptions('Heading'),
+    '<h2>Wine</h2><p>Cheese<br>Thanks</p>',
+  ],
+  ['Quote', ({ button }) => button('Quote').click(), '<blockquote><p>Wine</p></blockquote><p>Cheese<br>Thanks</p>'],
+  [
+    'Center',
+    async ({ button, getByLabelText }) => {
+      await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+      await button('More formatting').click()
+      await getByLabelText('Paragraph alignment').selectOptions('Center')
+    },
+    '<p style="text-align: center">Wine<br>Cheese</p><p>Thanks</p>',
+  ],
+  ['A typed bullet', () => userEvent.keyboard('- '), '<ul><li>Wine</li></ul><p>Cheese<br>Thanks</p>'],
+])('%s only changes the selected lines of text that was written as plain text', async (_, format, changed) => {
+  const editor = await open('<p>Bring:<br>Wine<br>Cheese<br>Thanks</p>')
+  await editor.text.click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}{ArrowDown}{Home}')
+  await format(editor)
+  expect(editor.written()).toBe(`<p>Bring:</p>${changed}`)
+})
+
 test.each(['Bulleted list', 'Quote'])(
   'a second click on "%s" removes it from a text that is selected as a whole',
   async (name) => {

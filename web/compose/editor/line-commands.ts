@@ -22,7 +22,14 @@ export const splitLines: Command = ({ tr, editor }) => {
   return true
 }
 
-export function splitSelectedLines(tr: Transaction): void {
+/** Makes the selected lines of a paragraph one of their own, so that the other lines keep their formatting. */
+export const separateLines: Command = ({ tr, editor }) => {
+  if (!editor.isActive('listItem')) splitSelectedLines(tr, true)
+  return true
+}
+
+/** `keepTogether` only splits the selected lines from the others. */
+export function splitSelectedLines(tr: Transaction, keepTogether = false): void {
   const { $from, $to, from, to } = tr.selection
   const breaks: number[] = []
   tr.doc.nodesBetween($from.start(), $to.end(), (node, position, parent) => {
@@ -31,8 +38,10 @@ export function splitSelectedLines(tr: Transaction): void {
   const before = breaks.findLast((position) => position < from) ?? 0
   const after = breaks.find((position) => position >= to) ?? to
   const selected = breaks.filter((position) => position >= before && position <= after)
+  const edges = selected.filter((position) => position === before || position === after)
   // In reverse order, so that the selection stays on its lines.
-  for (const position of selected.reverse()) tr.split(position + 1).delete(position, position + 1)
+  for (const position of (keepTogether ? edges : selected).reverse())
+    tr.split(position + 1).delete(position, position + 1)
 }
 
 /** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */

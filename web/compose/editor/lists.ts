@@ -27,15 +27,22 @@ export const NumberedList = OrderedList.extend({
 })
 
 /**
- * Only makes an item of the line in which its marker is typed. Otherwise, the item would contain the rest of a quoted
- * message when people answer between its lines.
+ * Makes an item of the line in which its marker is typed, and only of that line. Text that was written as plain text or
+ * pasted is a single paragraph with line breaks.
  */
 function forOneLine({ find, handler }: InputRule): InputRule {
   return new InputRule({
-    find,
-    handler(props) {
-      props.commands.command(splitLines)
-      return handler(props)
+    find(text) {
+      const line = text.slice(text.lastIndexOf('\n') + 1)
+      return (find as RegExp).test(line) ? { index: text.length - line.length, text: line } : null
+    },
+    handler({ range, ...props }) {
+      const { state, commands } = props
+      commands.command(splitLines)
+      const { mapping, doc } = state.tr
+      const marker = { from: mapping.map(range.from), to: mapping.map(range.to) }
+      // Lines in a list item or heading aren't split.
+      return doc.resolve(marker.from).parentOffset > 0 ? null : handler({ range: marker, ...props })
     },
   })
 }
