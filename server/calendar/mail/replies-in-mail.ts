@@ -18,14 +18,14 @@ const PROPERTIES = ['id', 'from', 'subject', RECEIVED_HEADER, AUTH_HEADER]
 
 /** The reply of a guest to one occurrence of a series. */
 export interface MailedReply {
-  recurrenceId: string | null
+  recurrenceId: unknown
   guest: string
   participationStatus: unknown
 }
 
-/** Reads the replies to single occurrences that some guests have mailed since a time, in their order. */
+/** Reads the replies to a series on Stalwart that some guests have mailed since a time, in their order. */
 export async function repliesInMail(
-  { connection, accountId, isStalwart }: CalendarsJmap,
+  { connection, accountId }: CalendarsJmap,
   series: JsonObject,
   guests: string[],
   since: number,
@@ -45,11 +45,9 @@ export async function repliesInMail(
     // All programs name the event in the subject of a reply.
     const mayBeReply = guests.includes(guest) && shortText(message.subject).includes(shortText(series.title).trim())
     if (!mayBeReply || !isVerified(message, connection.server.authenticationServer)) continue
-    for (const entry of await readEntries(mail, String(message.id))) {
-      if (methodOf(entry) !== 'reply' || entry.uid !== series.uid) continue
+    for (const entry of await readReplies(mail, String(message.id), series)) {
       const own = participantsOf(entry).find((participant) => participantAddress(participant) === guest)
-      const recurrenceId = cancellationRecurrenceId(entry, series, isStalwart)
-      if (own) replies.push({ recurrenceId, guest, participationStatus: own.participationStatus })
+      if (own) replies.push({ recurrenceId: entry.recurrenceId, guest, participationStatus: own.participationStatus })
     }
   }
   return replies
@@ -70,9 +68,12 @@ function isVerified(message: JsonObject, trustedServer: string | undefined): boo
 }
 
 /** Returns nothing for messages without a calendar file, or with one that can't be read. */
-async function readEntries(mail: ReadOnlyJmap, messageId: string): Promise<JsonObject[]> {
+async function readReplies(mail: ReadOnlyJmap, messageId: string, series: JsonObject): Promise<JsonObject[]> {
   try {
-    return (await mailedEntries(mail, messageId, '')).entries
+    const { entries } = await mailedEntries(mail, messageId, '')
+    return entries
+      .filter((entry) => methodOf(entry) === 'reply' && entry.uid === series.uid)
+      .map((entry) => ({ ...entry, recurrenceId: cancellationRecurrenceId(entry, series, true) }))
   } catch (error) {
     if (error instanceof Failure && [404, 413, 422].includes(error.status)) return []
     throw error
