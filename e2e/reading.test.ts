@@ -98,6 +98,7 @@ const subjects = [
   'Isparta',
   'Re: [Order 7]',
   'Piaţa',
+  'YILDIZ BİLGİ',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -178,6 +179,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['ısparta', 4],
     ['AW: [Order 7]', 5],
     ['piața', 6],
+    ['yıldız bilgi', 7],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -19,8 +19,6 @@ export function toIndexedSubject(text: string): string {
 /** Fields in which Stalwart recognizes the language of a search. */
 const FIELDS_WITH_LANGUAGE = ['text', 'subject', 'body', 'title', 'description', 'location']
 const FIELDS = [...FIELDS_WITH_LANGUAGE, 'from', 'to', 'cc', 'bcc']
-/** Stalwart's index has "İzmir" with a dot above the small i, and "Isparta" as "isparta". */
-const TURKISH_SPELLINGS: Record<string, string[]> = { i: ['İ'], İ: ['i'], ı: ['I'], I: ['ı', 'İ'] }
 
 /** Extends the text conditions of a filter so that Stalwart finds all spellings that its index has for a word. */
 export function withIndexedSpellings(filter: unknown): unknown {
@@ -49,9 +47,24 @@ function extendedConditions(field: string, text: unknown): { field: string; cond
 }
 
 function indexedSpellings(word: string, hasLanguage: boolean): string[] {
-  const [, quote = '', first = '', rest = ''] = /^("?)(.)(.*)$/su.exec(word) ?? []
-  const turkish = (TURKISH_SPELLINGS[first] ?? []).map((letter) => quote + letter + rest)
   // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts.
   const japanese = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`] : []
-  return [...new Set([word, ...romanianSpellings(word), ...turkish, ...japanese])]
+  return [...new Set([word, ...romanianSpellings(word), ...turkishSpellings(word), ...japanese])]
+}
+
+/**
+ * Stalwart's index has "İzmir" with a dot above the small i, and "YILDIZ" as "yildiz". So this returns the word as it can
+ * be in a Turkish text, in small letters, with a capital, and in capitals. "Izmir" can also be typed without the dot.
+ */
+function turkishSpellings(word: string): string[] {
+  if (!/[iıİI]/.test(word)) return []
+  const smallForms = [word.toLocaleLowerCase('tr'), word.replaceAll('I', 'i').toLocaleLowerCase('tr')]
+  const spellings = smallForms.flatMap((small) => [
+    small,
+    small.replace(/\p{L}/u, (first) => first.toLocaleUpperCase('tr')),
+    small.toLocaleUpperCase('tr'),
+  ])
+  const indexedForms = new Map(spellings.map((spelling) => [spelling.toLowerCase(), spelling]))
+  indexedForms.delete(word.toLowerCase())
+  return [...indexedForms.values()]
 }
