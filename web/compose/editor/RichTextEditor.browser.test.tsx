@@ -1312,6 +1312,19 @@ test.each([
   expect(lines()).toBe(expected)
 })
 
+test('the arrow keys lead to the end of the next mark in a column, to correct one after the other', async () => {
+  const rows = ['Marks', 'Ola<br>15', '16', '17'].map((cell) => `<tr><td>${cell}</td><td>x</td></tr>`).join('')
+  const { text, written } = await open(`<table>${rows}</table><p>Bye</p>`)
+  await text.click()
+  getSelection()!.collapse([...text.element().querySelectorAll('p')].at(-3)!.firstChild, 2)
+  await userEvent.keyboard('{Backspace}4{ArrowUp}{Backspace}3{ArrowUp}{Backspace}2')
+  expect(
+    written()
+      ?.replace(/<[^>]+>/g, ' ')
+      .match(/\w+/g),
+  ).toEqual(['Marks', 'x', 'Ola', '12', 'x', '13', 'x', '14', 'x', 'Bye'])
+})
+
 test('Shift and Arrow Down select text together with the table below it', async () => {
   const { text, written } = await open('<p>Ada</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
   await text.getByText('Ada').click({ position: { x: 0, y: 5 } })

@@ -8,6 +8,7 @@ import { AddressLinks } from './address-links.ts'
 import { CaretAtImages } from './caret-at-images.ts'
 import { ChosenFormat } from './chosen-format.ts'
 import { ColumnBorders } from './column-borders.ts'
+import { ColumnKeys } from './column-keys.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
@@ -108,6 +109,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     CaretAtImages,
     ChosenFormat,
     ColumnBorders,
+    ColumnKeys,
     CopyMarker.configure({ previews }),
     DividedLists,
     EnterAfterAccent,
