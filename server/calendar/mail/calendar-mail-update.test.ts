@@ -141,6 +141,14 @@ describe.each(servers)('$name', (server) => {
     expect(await service().preview(await request(...lines))).toMatchObject({ unchanged: true })
   })
 
+  test('does not restore a meeting from an invitation that is older than its cancellation', async () => {
+    const lines = vevent(crypto.randomUUID(), ['SEQUENCE:2'])
+    const id = await accepted(lines)
+    Object.assign(content(id), { status: 'cancelled', sequence: server.name === 'Stalwart' ? undefined : 3 })
+    const selection = await request(...lines)
+    await expect(service().preview(selection)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
+  })
+
   test('keeps the reminder of occurrences that the organizer changes', async () => {
     const uid = crypto.randomUUID()
     const id = await accepted(vevent(uid, [weekly]), { alerts: reminder(45) })

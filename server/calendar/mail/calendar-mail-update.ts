@@ -164,9 +164,13 @@ export class CalendarMailUpdate {
   }
 
   async #checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): Promise<void> {
-    if (isNewer(entry, stored, messageTime)) return
-    const isUnchanged = Number.isNaN(messageTime) && (await isUpToDate(this.#actions.calendars, entry, stored))
-    if (!isUnchanged) throw older('This request is not newer than your current calendar entry. No changes were made.')
+    const { calendars } = this.#actions
+    const isUnchanged = async () => Number.isNaN(messageTime) && (await isUpToDate(calendars, entry, stored))
+    // Stalwart removes the sequence of a meeting that its organizer cancels, so any earlier invitation would look
+    // newer. If the organizer restores the meeting, it updates the calendar itself.
+    const isCancelled = calendars.isStalwart && stored.status === 'cancelled' && stored.sequence === undefined
+    if (isCancelled || !(isNewer(entry, stored, messageTime) || (await isUnchanged())))
+      throw older('This request is not newer than your current calendar entry. No changes were made.')
   }
 
   async #checkOccurrence(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
