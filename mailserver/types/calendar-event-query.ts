@@ -24,12 +24,14 @@ const MAX_MATCHES = 3000
 export function findEvents(account: Account, args: JsonObject, context: Context): EventMatch[] {
   const filter = objectOf(args.filter)
   const expands = args.expandRecurrences === true
-  if (expands && !(hasCondition(filter, 'after') && hasCondition(filter, 'before'))) {
+  const timeZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
+  // Stalwart ignores a limit that clocks repeat or skip.
+  const isLimit = (time: unknown) => context.isStandard || isUniqueTime(String(time), timeZone)
+  if (expands && !(hasCondition(filter, 'after', isLimit) && hasCondition(filter, 'before', isLimit))) {
     throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')
   }
   if (expands && 'operator' in filter && context.switches.plainFilters)
     throw new MethodError('invalidArguments', 'Expanding recurrences requires a range.')
-  const timeZone = typeof args.timeZone === 'string' ? args.timeZone : 'Etc/UTC'
   const events = account.calendars.eventsFor(context.user)
   const isMatch = compileFilter(filter, createConditions(timeZone))
   const matches = events
@@ -40,9 +42,16 @@ export function findEvents(account: Account, args: JsonObject, context: Context)
   return sortItems(matches, args.sort, comparisons)
 }
 
-function hasCondition(filter: JsonObject, condition: string): boolean {
-  if (!Array.isArray(filter.conditions)) return condition in filter
-  return filter.conditions.filter(isObject).some((inner) => hasCondition(inner, condition))
+function hasCondition(filter: JsonObject, condition: string, isValid: (value: unknown) => boolean): boolean {
+  if (!Array.isArray(filter.conditions)) return condition in filter && isValid(filter[condition])
+  return filter.conditions.filter(isObject).some((inner) => hasCondition(inner, condition, isValid))
+}
+
+function isUniqueTime(time: string, timeZone: string): boolean {
+  const [earlier, later] = (['earlier', 'later'] as const).map((disambiguation) =>
+    Temporal.PlainDateTime.from(time).toZonedDateTime(timeZone, { disambiguation }),
+  )
+  return earlier!.equals(later!)
 }
 
 function matchOccurrences(event: CalendarEvent, isStandard: boolean, timeZone: string): EventMatch[] {

@@ -67,6 +67,20 @@ describe.each(servers)('$name', ({ mail, connection, put, putFile }) => {
     }
   })
 
+  test('lists the days next to a midnight that clocks skip or repeat', async () => {
+    const azores = 'Atlantic/Azores'
+    for (const [title, day] of [
+      ['Spring', '2030-04-02'],
+      ['Autumn', '2030-10-29'],
+    ]) {
+      await put({ title, start: `${day}T10:00:00`, timeZone: azores })
+      const nextDay = Temporal.PlainDate.from(day!).add({ days: 1 })
+      expect(times(await all(`${day}T00:00:00`, `${nextDay}T00:00:00`, azores))).toEqual([
+        `${day!.slice(5)}T10:00 ${title}`,
+      ])
+    }
+  })
+
   test('keeps the recurrence ids of occurrences that were moved to the time of another one', async () => {
     const alerts = { a: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT5M' } } }
     const moved = (start: string) => ({ start, title: 'Shift', duration: 'PT1H' })

@@ -20,6 +20,7 @@ import { correctZones } from './correct-zones.ts'
 import { withOrigin } from './group-meetings.ts'
 import { correctOccurrences } from './listed-events.ts'
 import { inZonesOfSeries } from './lost-zones.ts'
+import { withUniqueLimits } from './query-range.ts'
 import { eventsChanged } from './read-file-forms.ts'
 import { restoreTaskRules } from './task-source.ts'
 
@@ -145,7 +146,8 @@ export class CalendarsJmap {
     this.connection = connection
     this.accountId = account.id
     this.isStalwart = connection.isStalwart
-    this.call = withImpliedSubscriptions(connection, account.id, readCall(connection, account.id, READ_RULES))
+    const call = withImpliedSubscriptions(connection, account.id, readCall(connection, account.id, READ_RULES))
+    this.call = this.isStalwart ? withUniqueLimits(call) : call
   }
 
   async calendars(): Promise<CalendarList> {
