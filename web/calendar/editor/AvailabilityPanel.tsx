@@ -96,8 +96,10 @@ export function AvailabilityPanel({ source, account, fields, zone }: Availabilit
 const unknownResult = (error: string): Result => ({ status: 'unknown', periods: [], error })
 
 function Status({ result, busy }: { result?: Result; busy: boolean }) {
+  // Otherwise, screen readers would say "Not checked" after each letter of an address.
+  const live = result || busy ? undefined : 'off'
   return (
-    <span role="status" data-status={result?.status}>
+    <span role="status" aria-live={live} data-status={result?.status}>
       {result ? STATUS_TEXTS[result.status] : busy ? 'Waiting to check' : 'Not checked'}
     </span>
   )
