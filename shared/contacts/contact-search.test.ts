@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { contactSearch } from './contact-search.ts'
+import { contactSearch, sortByRelevance } from './contact-search.ts'
 
 const contact = (name: string, number = '', [familyName = '', givenName = ''] = [] as string[]) => ({
   id: '1',
@@ -38,4 +38,10 @@ test.each([
   ['राम', contact('रोम')],
 ])('%s finds no other contact', (query, item) => {
   expect(contactSearch(query)(item)).toBe(false)
+})
+
+test('suggests Ann Bauer before the other people at Bauer Ltd', () => {
+  const colleague = { ...contact('Ben Smith'), organizations: ['Bauer Ltd'] }
+  const owner = { ...contact('Ann Bauer'), organizations: ['Bauer Ltd'] }
+  expect(sortByRelevance([colleague, owner], 'bau')).toEqual([owner, colleague])
 })
