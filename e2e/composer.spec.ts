@@ -631,6 +631,16 @@ test('new mail during two minutes of typing neither interrupts saving nor causes
   expect(await messagesInFolder(server, MIRA, 'Inbox')).toHaveLength(12)
 })
 
+test('people can go on writing after a click that misses a button', async ({ page, composer }) => {
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  const text = composer.getByLabel('Message body')
+  await text.click()
+  const button = (await composer.getByRole('button', { name: 'Attach files' }).boundingBox())!
+  await page.mouse.click(button.x - 2, button.y + 5)
+  await page.keyboard.type('the robes')
+  await expect(text).toHaveValue('the robes')
+})
+
 test('people can go on writing after they have added a missing attachment', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'The plan is attached.' })
   await composer.getByRole('button', { name: 'Send' }).click()

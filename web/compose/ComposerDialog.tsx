@@ -1,6 +1,8 @@
-import { type ClipboardEvent, type FormEvent, useId } from 'react'
+import { type ClipboardEvent, type FormEvent, type MouseEvent, useId } from 'react'
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
+import { keepFocus } from '../ui/keep-focus.ts'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
@@ -37,10 +39,15 @@ export function ComposerDialog() {
     if (event.target === event.currentTarget) save(composer)
   }
   const paste = (event: ClipboardEvent) => pasteFiles(composer, event.nativeEvent)
+  const press = (event: MouseEvent) => {
+    const isWriting = document.activeElement?.matches('textarea, [contenteditable="true"]')
+    // On a touch screen, a tap beside the text closes the keyboard.
+    if (isWriting && !isTouchScreen() && event.currentTarget.contains(event.target as Node)) keepFocus(event)
+  }
 
   return (
     <Modal className="dialog composer" labelledBy={titleId} busy={busy} onClose={() => close(composer)}>
-      <form noValidate onSubmit={submit} onPasteCapture={paste}>
+      <form noValidate onSubmit={submit} onPasteCapture={paste} onMouseDown={press}>
         <div className="dialog-head">
           <h2 id={titleId}>{title}</h2>
           {draftId && <TrashButton />}

@@ -1,9 +1,10 @@
-import { type KeyboardEvent, type MouseEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { keepMailboxOpen } from '../../lib/unsaved-work.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { keepFocus } from '../../ui/keep-focus.ts'
 import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
 import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
@@ -96,6 +97,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget)) setIsActive(false)
       }}
+      // The field moves when it opens, so the second click of a slow double click hits the hint.
       onMouseDown={keepFocus}
     >
       <textarea
@@ -133,15 +135,6 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
       )}
     </fieldset>
   )
-}
-
-/**
- * Keeps the focus in the field if something beside the controls is pressed. The field moves when it opens, so the second
- * click of a slow double click hits the hint. Without the focus, the text that is typed next would be shortcuts.
- */
-function keepFocus(event: MouseEvent) {
-  const isControl = event.target instanceof Element && event.target.closest('textarea, button:enabled')
-  if (!isControl) event.preventDefault()
 }
 
 /** The recipient of a reply: the sender or the Reply-To addresses or, for the user's own messages, their recipients. */
