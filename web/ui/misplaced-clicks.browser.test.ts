@@ -229,17 +229,22 @@ test('a slow double click on a day of the next month does not select another day
   expect(select).toHaveBeenCalledOnce()
 })
 
-test('the folders can be opened right after a message was closed, with a button in the same place', () => {
-  document.body.innerHTML = '<p><button>Back to inbox</button></p><button class="wb-open-nav">Folders</button>'
-  const [back, folders] = document.querySelectorAll('button')
-  back!.onclick = () => {
-    back!.parentElement!.hidden = true
+test.each([
+  ['computers', 'Archive', 0],
+  ['phones', 'Back to inbox', 1],
+])('on %s, a second click where "%s" was opens the folders %i times', (device, name, count) => {
+  vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: device === 'phones' } as MediaQueryList)
+  document.body.innerHTML = `<p><button>${name}</button></p><button class="wb-open-nav">Folders</button>`
+  const [close, folders] = document.querySelectorAll('button')
+  close!.onclick = () => {
+    close!.parentElement!.hidden = true
   }
   const open = vi.fn()
   folders!.onclick = open
-  click(back!, 1100)
-  click(folders!, 1102, 2)
+  const x = 1100 + count * 50
+  click(close!, x)
+  click(folders!, x + 2, 2)
   expect(open).not.toHaveBeenCalled()
-  click(folders!, 1102)
-  expect(open).toHaveBeenCalledOnce()
+  click(folders!, x + 2)
+  expect(open).toHaveBeenCalledTimes(count)
 })

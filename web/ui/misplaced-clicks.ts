@@ -1,3 +1,4 @@
+import { isTouchScreen } from '../lib/touch-screen.ts'
 import { controlOf, isCheckbox, stateOf } from './control-state.ts'
 
 /** Some people need this long between the clicks of a double click, which the browser then reports as two clicks. */
@@ -96,7 +97,7 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   const hasNewMeaning = control === last.control && stateOf(control) !== last.controlState
   if (hasNewMeaning && (isDoubleClick || pressCount === 2)) return true
   // On phones, the button that opens the folders is where "Back to inbox" was, and people often need both in a row.
-  if (!isDoubleClick && element?.closest('.wb-open-nav')) return false
+  if (!isDoubleClick && isTouchScreen() && element?.closest('.wb-open-nav')) return false
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
   const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
