@@ -96,6 +96,11 @@ test('what is typed after Tab stays in the message', async ({ page }) => {
   await button(page, 'Compose new message').click()
   const body = page.getByLabel('Message body')
   await body.click()
+  // Safari skips buttons by default, so Tab leads to a menu.
+  const buttons = page.getByRole('dialog').locator('button, summary')
+  await buttons.evaluateAll((elements) => {
+    for (const element of elements) element.setAttribute('tabindex', '-1')
+  })
   await typeAmount()
   await expect(body).toHaveValue('Oars:    Two of them')
   await button(page, 'Formatting').click()

@@ -4,8 +4,9 @@ import { insertText } from './insert-text.ts'
 const PAUSE_MS = 1500
 
 const MESSAGE_TEXT = '.composer-body textarea, .rich-text-content [contenteditable="true"], .quick-reply textarea'
-/** Menus accept letters, too. But people don't mean to choose a paragraph style, which is right after the text. */
-const FIELD = 'input, textarea, select:not(.rich-text-toolbar > select), [contenteditable="true"]'
+const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
+/** Menus accept letters, too. But people don't mean to choose from the one that a single Tab leads to. */
+const FIELD = `${TEXT_FIELD}, select`
 
 /**
  * Tab leaves the text of a message, so that people reach the buttons without a mouse. But others press it to indent the
@@ -13,7 +14,7 @@ const FIELD = 'input, textarea, select:not(.rich-text-toolbar > select), [conten
  * typed right after Tab goes back to the text, indented.
  */
 export function returnToTextAfterTab(): void {
-  let left: { text: HTMLElement; indent: string; timeStamp: number } | undefined
+  let left: { text: HTMLElement; tabs: number; timeStamp: number } | undefined
 
   const keyDown = (event: KeyboardEvent) => {
     const { key, target, timeStamp } = event
@@ -22,14 +23,19 @@ export function returnToTextAfterTab(): void {
     const element = target as HTMLElement
     if (key === 'Tab' && !event.shiftKey) {
       const text = element.closest<HTMLElement>(MESSAGE_TEXT) ?? left?.text
-      left = text && { text, indent: `${left?.indent ?? ''}    `, timeStamp }
+      left = text && { text, tabs: (left?.tabs ?? 0) + 1, timeStamp }
       return
     }
     const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
-    if (left && isTyped && timeStamp - left.timeStamp < PAUSE_MS && !element.closest(FIELD)) {
+    if (
+      left &&
+      isTyped &&
+      timeStamp - left.timeStamp < PAUSE_MS &&
+      !element.closest(left.tabs > 1 ? FIELD : TEXT_FIELD)
+    ) {
       event.stopPropagation()
       left.text.focus()
-      insertText(left.indent)
+      insertText('    '.repeat(left.tabs))
     }
     left = undefined
   }
