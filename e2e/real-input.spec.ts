@@ -205,6 +205,15 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
 })
 
+test('a click on the name of a checkbox counts even if the mouse moves a little', async ({ page }) => {
+  const { x, y } = (await page.getByText('Select loaded').boundingBox())!
+  await page.mouse.move(x + 20, y + 8)
+  await page.mouse.down()
+  await page.mouse.move(x + 30, y + 8, { steps: 3 })
+  await page.mouse.up()
+  await expect(page.getByLabel('Select loaded messages')).toBeChecked()
+})
+
 test('selecting text past the edge of a message does not close it', async ({ page }) => {
   await page.locator('.message-row').first().click()
   const subject = page.locator('.reader-scroll h2').first()
