@@ -19,6 +19,9 @@ const DEFAULT_START = 540
 export function SlotPicker({ day }: { day: string }) {
   const calendar = useCalendar()
   const [{ start, duration }, setSlot] = useState<Slot>({ start: DEFAULT_START, duration: HOUR })
+  // Few screen readers notice that a button has a new name, and that doesn't include the duration. Before the first key,
+  // they would announce the highlight of each day.
+  const [isAnnounced, setAnnounced] = useState(false)
   const highlight = useRef<HTMLSpanElement>(null)
   const time = formatTimeOfDay(start)
   const updateSlot = (slot: Slot) => {
@@ -32,6 +35,7 @@ export function SlotPicker({ day }: { day: string }) {
     const slot = slotAfterKey(event, { start, duration })
     if (!slot) return
     event.preventDefault()
+    setAnnounced(true)
     updateSlot(slot)
     requestAnimationFrame(() => highlight.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))
   }
@@ -44,7 +48,12 @@ export function SlotPicker({ day }: { day: string }) {
       onClick={create}
       onKeyDown={keyDown}
     >
-      <span ref={highlight} className="new-slot" style={{ top: start, height: duration }}>
+      <span
+        ref={highlight}
+        aria-live={isAnnounced ? 'polite' : undefined}
+        className="new-slot"
+        style={{ top: start, height: duration }}
+      >
         + {time} · {duration} min
       </span>
     </button>
