@@ -205,13 +205,19 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
 })
 
-test('a click on the name of a checkbox counts even if the mouse moves a little', async ({ page }) => {
-  const { x, y } = (await page.getByText('Select loaded').boundingBox())!
-  await page.mouse.move(x + 20, y + 8)
-  await page.mouse.down()
-  await page.mouse.move(x + 30, y + 8, { steps: 3 })
-  await page.mouse.up()
+test('a click on the name of a checkbox or of details counts even if the mouse moves a little', async ({ page }) => {
+  const click = async (name: string) => {
+    const { x, y } = (await page.getByText(name, { exact: true }).boundingBox())!
+    await page.mouse.move(x + 30, y + 8)
+    await page.mouse.down()
+    await page.mouse.move(x + 40, y + 8, { steps: 3 })
+    await page.mouse.up()
+  }
+  await click('Select loaded')
   await expect(page.getByLabel('Select loaded messages')).toBeChecked()
+  await button(page, 'Compose new message').click()
+  await click('Delivery options')
+  await expect(page.locator('.composer details')).toHaveAttribute('open')
 })
 
 test('selecting text past the edge of a message does not close it', async ({ page }) => {
