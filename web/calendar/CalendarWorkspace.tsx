@@ -135,7 +135,7 @@ function CalendarTitle() {
     return formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' })
   }
   return (
-    <h1>
+    <h1 aria-live="polite">
       <small>YOUR SCHEDULE</small>
       {title()}
     </h1>
