@@ -46,6 +46,7 @@ test('a slow double click opens a menu, and chooses from it without a click on w
 
 test('a slow double click on a button that makes its row disappear does not hit the next row', () => {
   const rows = [
+    '<button aria-label="Unstar Ada">x</button><button aria-label="Unstar Ben">x</button>',
     '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>',
     '<button aria-label="Add Ada to group">Add</button><button aria-label="Add Ben to group">Add</button>',
     '<p class="due-reminder"><button>Dismiss</button></p><p class="due-reminder"><button>Dismiss</button></p>',
@@ -93,6 +94,25 @@ test('a click before and after a short word makes only that word bold', () => {
   bold.dispatchEvent(new KeyboardEvent('keydown', { key: 'a', bubbles: true }))
   click(bold, 900)
   expect(bold.ariaPressed).toBe('false')
+})
+
+test('quick clicks in the same place open nested folders, take the steps of a dialog, and select after scrolling', () => {
+  const pairs = [
+    '<button class="file-row">Church</button><button class="file-row">2027</button>',
+    '<dialog open class="dialog"><p class="dialog-foot"><button>Upload</button><button>Done</button></p></dialog>',
+    '<input type="checkbox"><input type="checkbox">',
+  ]
+  for (const [index, html] of pairs.entries()) {
+    document.body.innerHTML = html
+    const [first, second] = document.querySelectorAll<HTMLElement>('button, input')
+    const press = vi.fn()
+    second!.onclick = press
+    click(first!, index * 100 + 1600)
+    first!.remove()
+    if (second!.matches('input')) second!.dispatchEvent(new WheelEvent('wheel', { bubbles: true }))
+    click(second!, index * 100 + 1602)
+    expect(press, html).toHaveBeenCalledOnce()
+  }
 })
 
 test('a slow double click selects a message', () => {

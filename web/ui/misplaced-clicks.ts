@@ -6,14 +6,8 @@ const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
 
-/** Buttons that make their own row disappear, so that the same button of the next row takes their place. */
-const ROW_BUTTONS = '[aria-label^="Remove "], [aria-label^="Add "], .due-reminder button'
-
-/**
- * "Delete 2 contacts" appears where "Review changes" was, "Set Reply-To" where "Formatting" was, "Undo" where "Move
- * selected to Trash" was, and an event where "See the full agenda" was.
- */
-const REPLACEMENTS = '.run-dialog > .dialog-foot > button, .composer button, .toast button, .agenda-row button'
+/** People quickly open one folder inside the other, and take the next step of a dialog, with clicks in the same place. */
+const NEXT_STEPS = '.file-row, .dialog:not(.run-dialog, .composer) .dialog-foot > button'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
@@ -61,14 +55,16 @@ export function ignoreMisplacedClicks(): void {
     isIgnored = false
   }
 
-  // Nobody types during a double click. But people make a short word bold with a click before and after it.
-  const type = () => {
+  // Nobody types, dictates or scrolls during a double click. But people make a short word bold with a click before and
+  // after it, and select several messages without moving the mouse.
+  const forget = () => {
     last = undefined
     lastRelease = undefined
   }
 
   // Earlier than all other listeners.
-  window.addEventListener('keydown', type, true)
+  for (const type of ['keydown', 'beforeinput', 'wheel'])
+    window.addEventListener(type, forget, { capture: true, passive: true })
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
 }
@@ -105,16 +101,16 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
 }
 
 /**
- * Whether something else is where the clicked control was. Most buttons may be clicked quickly in a row, but where there
- * is none, the press would only take the focus from a field that the first click has added.
+ * Whether something else is where the clicked control was, such as the "Remove" button of the next row, or "Undo" where
+ * "Move selected to Trash" was. Where there is no control, the press would only take the focus from a field that the
+ * first click has added.
  */
 function hitsReplacement({ event, control }: Click, newControl: Element | null, pressCount: number): boolean {
   if (!control || control === newControl) return false
   const isInPlace = control.contains(document.elementFromPoint(event.clientX, event.clientY))
   if (!newControl) return !isInPlace || control.matches(':disabled')
-  // People who click a third time want to remove or add several.
-  const isUnintended = newControl.matches(ROW_BUTTONS) ? pressCount === 2 : newControl.matches(REPLACEMENTS)
-  return isUnintended && !isInPlace
+  // People who click a third time want to remove or add several things.
+  return !isInPlace && pressCount === 2 && !newControl.matches(NEXT_STEPS)
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
