@@ -55,16 +55,16 @@ export function ignoreMisplacedClicks(): void {
     isIgnored = false
   }
 
-  // Nobody types, dictates or scrolls during a double click. But people make a short word bold with a click before and
-  // after it, and select several messages without moving the mouse.
+  // Nobody types or scrolls during a double click. But people make a short word bold with a click before and after it,
+  // and select several messages without moving the mouse.
   const forget = () => {
     last = undefined
     lastRelease = undefined
   }
 
   // Earlier than all other listeners.
-  for (const type of ['keydown', 'beforeinput', 'wheel'])
-    window.addEventListener(type, forget, { capture: true, passive: true })
+  window.addEventListener('keydown', forget, true)
+  window.addEventListener('wheel', forget, { capture: true, passive: true })
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
 }
