@@ -1,4 +1,4 @@
-import type { Ref } from 'react'
+import { type Ref, useState } from 'react'
 import type { Action } from '../../ui/action.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { type Organize, readerActions } from '../actions.ts'
@@ -21,6 +21,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
   const { trash, archive, read, star } = readerActions(mail, onOrganize)
   const starred = star.id === 'unstar'
   const position = rows.findIndex((row) => row.id === mail.selected)
+  const [isStepping, setStepping] = useState(false)
   const bulk = checkedRows.length > 0
   const expandLabel = readerExpanded ? 'Exit full screen' : 'Full screen message'
 
@@ -48,7 +49,8 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           onClick={({ currentTarget }) => onMenu(currentTarget)}
         />
       </div>
-      <div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: only notices the focus of the buttons */}
+      <div onFocus={() => setStepping(true)} onBlur={() => setStepping(false)}>
         <IconButton
           name={readerExpanded ? 'minimize-2' : 'maximize-2'}
           label={expandLabel}
@@ -65,8 +67,10 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           disabled={!mail.selected}
           onClick={() => closeMessage(mail.deselect)}
         />
-        <span className="position">
+        {/* The focus stays on "Next message", so screen readers have to announce which one that is. */}
+        <span className="position" aria-live={isStepping ? 'polite' : undefined}>
           {position >= 0 && `${(position + 1).toLocaleString()} of ${rows.length.toLocaleString()}`}
+          {isStepping && <span>: {rows[position]?.subject}</span>}
         </span>
         <IconButton
           name="chevron-up"

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { testMessage, withMail } from '../test-mail.ts'
+import { ReaderToolbar } from './ReaderToolbar.tsx'
+
+test('screen readers announce which message is open while the focus is on "Next message"', async () => {
+  const rows = [testMessage(), testMessage({ id: 'm2', subject: 'Sunday' })]
+  const toolbar = (selected: string) => {
+    const mail = { rows, selected, hasNeighbor: () => true, canRoleMove: () => true }
+    return withMail(mail, <ReaderToolbar tools={null} menuOpen={false} onMenu={() => {}} onOrganize={() => {}} />)
+  }
+  const screen = await render(toolbar('m1'))
+  const position = screen.getByText('of 2')
+  await expect.element(position).not.toHaveAttribute('aria-live')
+  const next = screen.getByRole('button', { name: 'Next message' }).element() as HTMLElement
+  next.focus()
+  await screen.rerender(toolbar('m2'))
+  await expect.element(position).toHaveAttribute('aria-live', 'polite')
+  await expect.element(position).toHaveTextContent('2 of 2: Sunday')
+})
