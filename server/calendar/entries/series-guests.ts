@@ -24,6 +24,25 @@ export function isOrganizer({ roles }: JsonObject): boolean {
 }
 
 /**
+ * Returns an entry with only one participant for the organizer. Stalwart returns two if a file doesn't write their
+ * address in the same way everywhere, as KDE does ("MAILTO:").
+ */
+export function withSingleOrganizer(entry: JsonObject): JsonObject {
+  const changed = withOverrides(entry, withSingleOrganizer)
+  const guests = guestsOf(entry)
+  const [organizerId, organizer] = guests.find(([, guest]) => isOrganizer(guest)) ?? []
+  if (!organizerId || !organizer) return changed
+  const isSamePerson = ([id, guest]: GuestEntry) =>
+    id !== organizerId && participantAddress(guest) === participantAddress(organizer)
+  const [id, guest] = guests.find(isSamePerson) ?? []
+  if (!id || !guest) return changed
+  const { [organizerId]: _, ...others } = objectOf(entry.participants)
+  const { calendarAddress } = organizer
+  const roles = { ...objectOf(guest.roles), ...objectOf(organizer.roles) }
+  return { ...changed, participants: { ...others, [id]: { ...organizer, ...guest, calendarAddress, roles } } }
+}
+
+/**
  * Whether anybody other than the organizer takes part. Other programs also add an organizer to events without guests.
  */
 export function hasGuests(event: JsonObject): boolean {

@@ -1,6 +1,7 @@
 import { afterAll, describe, expect, test } from 'vitest'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { startCalendarServers } from '../testing.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
@@ -8,7 +9,7 @@ import { attendeePatch, attendeeView } from './calendar-attendees.ts'
 
 const servers = await startCalendarServers()
 afterAll(() => Promise.all(servers.map(({ mail }) => mail.close())))
-const { mail, connection, accountId } = servers[0]!
+const { mail, connection, accountId, put } = servers[0]!
 const actions = new CalendarActions(connection, accountId)
 
 const guest = (email: string, more: Partial<GuestEntry> = {}): GuestEntry => ({
@@ -41,6 +42,22 @@ describe('the guests of a meeting', () => {
   test('stay as they are when the editor sends them back unchanged', async () => {
     expect(await patch(attendeeView(meeting), { ...meeting, isOrigin: false }, 'occurrence')).toEqual({})
     expect(await patch(undefined)).toEqual({})
+  })
+
+  test('contain the organizer once, also after KDE has written their address differently', async () => {
+    const { host: owner, ben: invited } = meeting.participants
+    const kde = { ...owner, calendarAddress: `MAILTO:${anna.login}`, roles: { owner: true } }
+    const organized = {
+      participants: { host: { ...owner, roles: { required: true } }, ben: invited, kde },
+      organizerCalendarAddress: kde.calendarAddress,
+    }
+    const [first, second] = ['2032-05-03T10:00:00', '2032-05-04T10:00:00'] as const
+    const recurrenceOverrides = { [second]: { title: 'Talk', ...organized } }
+    const recurrenceRule = { frequency: 'daily', count: 2 }
+    const id = await put({ title: 'Talks', start: first, recurrenceRule, recurrenceOverrides, ...organized })
+    const { list } = await actions.calendars.readEvents([id])
+    for (const event of [list[0]!, overridesOf(list[0]!)[second]!])
+      expect(attendeeView(event)).toMatchObject([{ email: anna.login, organizer: true }, { email: ben.login }])
   })
 
   test('keep their response when their name changes, and lose it when their address does', async () => {

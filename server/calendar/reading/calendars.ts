@@ -11,6 +11,7 @@ import { invalidResponse, isIdList, objectIn, objectsIn } from '../../jmap/respo
 import { Failure } from '../../lib/failure.ts'
 import { calendarItem, eventDetail } from '../entries/calendar-records.ts'
 import { withoutMainLocation } from '../entries/main-location.ts'
+import { withSingleOrganizer } from '../entries/series-guests.ts'
 import { formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { withRangeChanges } from '../recurrence/this-and-future.ts'
@@ -254,7 +255,7 @@ export class CalendarsJmap {
     occurrences = await correctOccurrences({ rows: occurrences, seriesById, properties, timeZone, isStalwart })
     occurrences = await withRangeChanges(occurrences, seriesById)
     occurrences = occurrences.map((each) => ({
-      ...(isStalwart ? withoutMainLocation(each) : each),
+      ...(isStalwart ? withSingleOrganizer(withoutMainLocation(each)) : each),
       isOrigin: (seriesById.get(String(each.baseEventId)) ?? each).isOrigin,
     }))
     return { state, isTorn, list: occurrences }
@@ -266,7 +267,7 @@ export class CalendarsJmap {
    */
   async restoreEntries<Read extends { state: string; list: JsonObject[] }>(read: Read): Promise<Read> {
     const list = this.isStalwart
-      ? (await correctZones(this, read.list)).map(withoutMainLocation)
+      ? (await correctZones(this, read.list)).map(withoutMainLocation).map(withSingleOrganizer)
       : await restoreTaskRules(this, read)
     return { ...read, list: list.map((entry) => withOrigin(this, entry)) }
   }
