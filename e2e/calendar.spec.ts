@@ -140,7 +140,7 @@ test('the week view shows how long a night event lasts, and events whose time is
 test('paging through days and scrolling through weeks both end at the date in the heading', async ({ page }) => {
   const heading = page.locator('.calendar-header > h1')
   // The focus stays on "Next" or on the pages.
-  await expect(heading).toHaveAttribute('aria-live', 'polite')
+  await expect(heading.locator('span')).toHaveAttribute('aria-live', 'polite')
   const today = await page.getByLabel('Calendar date').inputValue()
   const daysLater = (days: number) => Temporal.PlainDate.from(today).add({ days })
   const pages = page.getByRole('region', { name: 'Day pages' })

@@ -135,9 +135,9 @@ function CalendarTitle() {
     return formatLongDate(date, { weekday: 'short', month: 'short', day: 'numeric' })
   }
   return (
-    <h1 aria-live="polite">
+    <h1>
       <small>YOUR SCHEDULE</small>
-      {title()}
+      <span aria-live="polite">{title()}</span>
     </h1>
   )
 }
