@@ -1256,6 +1256,14 @@ test('a click right beside a number puts the caret there, although the border of
   expect(written()).not.toContain('colwidth')
 })
 
+test('a triple click selects an answer between quoted lines, without the rest of the quote', async () => {
+  const { text, written } = await open('<p>&gt; When?<br>Noon<br>&gt; Where?</p>')
+  const lines = text.element().querySelector('p')!
+  await userEvent.tripleClick(lines, { position: { x: 10, y: lines.offsetHeight / 2 } })
+  await userEvent.keyboard('Eight')
+  expect(written()).toBe('<p>&gt; When?<br>Eight<br>&gt; Where?</p>')
+})
+
 test.each(['{Shift>}{Tab}{/Shift}', 'a triple click'])(
   'Arrow Right leads to the end of a cell after %s',
   async (keys) => {

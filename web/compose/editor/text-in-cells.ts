@@ -74,11 +74,17 @@ function deleteWholeTable({ editor }: { editor: Editor }): boolean {
   return false
 }
 
-/** Selects the text of a line, also in a cell. The table would select the cell, from which no key leads to its end. */
+/**
+ * Selects the text of a line, also in a cell. The table would select the cell, from which no key leads to its end, and
+ * ProseMirror the whole paragraph. Below an answer to a quoted line, that is the rest of the quote.
+ */
 function selectLine({ state: { doc, tr }, dispatch }: EditorView, position: number): boolean {
-  const $position = doc.resolve(position)
-  if (!$position.parent.isTextblock) return false
-  dispatch(tr.setSelection(TextSelection.create(doc, $position.start(), $position.end())))
+  const { parent, parentOffset } = doc.resolve(position)
+  if (!parent.isTextblock) return false
+  const text = parent.textBetween(0, parent.content.size, null, '\n')
+  const before = text.slice(0, parentOffset).split('\n').at(-1)!
+  const [after] = text.slice(parentOffset).split('\n')
+  dispatch(tr.setSelection(TextSelection.create(doc, position - before.length, position + after!.length)))
   return true
 }
 
