@@ -29,6 +29,8 @@ export async function moveToTrash(composer: Composer): Promise<void> {
     await composer.whileOpen(move(mailboxId, trash.id))
     const { account, notices } = composer.writing.workspace
     discard(composer)
+    // Otherwise, the error of an earlier action would hide this notice and look like the result.
+    notices.clearError()
     notices.offerUndo({
       text: 'Moved to Trash.',
       run: () =>
