@@ -2,6 +2,9 @@
 const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
 const TERM = new RegExp(`${PHRASE.source}|\\S+`, 'gu')
 const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p{Ll}\\S*`, 'gu')
+const PHRASE_OR_SECTION = new RegExp(`(${PHRASE.source})|(?<!\\S)§+\\s*\\d[\\p{L}\\p{N}]*`, 'gu')
+/** The words of a longer text are enough to find it, also if it has a line break within "§ 40". */
+const MAX_WORDS_WITH_SECTION = 4
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
@@ -33,12 +36,22 @@ export function toTypedText(text: string): string {
 }
 
 /**
+ * Splits a search for messages into words and phrases. "§ 40" is a phrase: IMAP servers would find the number alone in
+ * nearly all messages, such as in their dates.
+ */
+export function mailSearchWords(text: string): string[] {
+  const quoted = text.replace(PHRASE_OR_SECTION, (match, phrase) => (phrase === undefined ? `"${match}"` : match))
+  const words = searchWords(quoted)
+  return words.length > MAX_WORDS_WITH_SECTION ? searchWords(text) : words
+}
+
+/**
  * Returns the spellings of a text that look the same to people. The first one is plain (`toPlainSpelling`), and the last
  * one has the fewest ASCII characters.
  */
 export function spellings(text: string): string[] {
   const romanian = romanianSpellings(toPlainSpelling(text))
-  return [...new Set([...romanian, ...romanian.map(toTypographicQuotes)])]
+  return [...new Set([...romanian, ...romanian.map(withoutAscii)])]
 }
 
 /**
@@ -54,15 +67,16 @@ export function romanianSpellings(text: string): string[] {
   )
 }
 
-/** Returns a text with straight quotes and commas below. */
+/** Returns a text with straight quotes, commas below, and "§ 40" instead of "§40". */
 export function toPlainSpelling(text: string): string {
   const straight = text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
-  return romanianSpellings(straight)[0]!
+  return romanianSpellings(straight.replace(/§\s*(?=\d)/g, '§ '))[0]!
 }
 
-/** Hebrew abbreviations such as ארה״ב have a quotation mark of their own. */
-function toTypographicQuotes(text: string): string {
+/** Uses typographic quotes, and "§40". Hebrew abbreviations such as ארה״ב have a quotation mark of their own. */
+function withoutAscii(text: string): string {
   return text
+    .replace(/§ (?=\d)/g, '§')
     .replaceAll("'", '’')
     .replace(/(?<=\p{Script=Hebrew})"/gu, '״')
     .replaceAll('"', '”')

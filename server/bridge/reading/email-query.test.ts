@@ -109,6 +109,8 @@ test.each([
   [{ text: '“at the pond”' }, 'straight'],
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
+  [{ text: '"§ 27"' }, 'comma list'],
+  [{ text: '"§27"' }, 'comma list'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
   [{ from: 'ŞTEFAN' }, 'cedilla comma'],
 ])('finds the words of %o', async (filter, expected) => {
@@ -116,8 +118,8 @@ test.each([
   const { findSubjects } = mailboxWith([
     { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
     { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
-    { subject: 'list', minutes: 2, more: from('Müller, Hans') },
-    { subject: 'comma', minutes: 3, more: from('Ștefan') },
+    { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27` },
+    { subject: 'comma', minutes: 3, more: `${from('Ștefan')}§27` },
     { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)
@@ -343,13 +345,14 @@ test.each([
   ['text', 'Piața', 'Piaţa'],
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
+  ['text', '"§ 311"', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
     (subject): TestMessage => ({ subject }),
   )
   const plan = {
     subject: 'Plan',
-    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\nanna@xn--bcher-kva.test\r\n',
+    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n§311\r\nanna@xn--bcher-kva.test\r\n',
   }
   const { mailbox, findSubjects } = mailboxWith([...messages, plan])
   for (const method of ['sort', 'search'] as const) {
