@@ -723,13 +723,14 @@ test.each([
 })
 
 test.each([
-  ['after one of several lines', '', '<p>Hi</p><p>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
-  ['on a new line', '{Shift>}{Enter}{/Shift}', '<p>Hi<br>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
-])('a list that is pasted %s of a paragraph stays separate from all of them', async (_, keys, expected) => {
+  ['after one of several lines', '', '', '<p>Hi</p><p>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
+  ['on a new line', '{Shift>}{Enter}{/Shift}', '', '<p>Hi<br>Bring</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
+  ['with text above it', '', '<p>ing:</p>', '<p>Hi</p><p>Bringing:</p><ul><li>coat</li><li>boots</li></ul><p>Bo</p>'],
+])('a list that is pasted %s of a paragraph stays separate from all of them', async (_, keys, above, expected) => {
   const { text, written } = await open('<p>Hi<br>Bring<br>Bo</p>')
   await text.click()
   await userEvent.keyboard(`{Control>}{Home}{/Control}{ArrowDown}{End}${keys}`)
-  paste(text.element(), '<ul><li>coat</li><li>boots</li></ul>')
+  paste(text.element(), `${above}<ul><li>coat</li><li>boots</li></ul>`)
   expect(written()).toBe(expected)
 })
 

@@ -22,12 +22,15 @@ export function withoutNextBlock(slice: Slice): Slice {
  * the line a heading, and the line would be joined with the first or last item of a list.
  */
 export function pasteBesideLine(view: EditorView, slice: Slice, tr = view.state.tr.deleteSelection()): boolean {
-  const isDivided = !textInLine(slice) && isFormatted(slice.content.firstChild) && divideLines(tr)
+  const { firstChild, lastChild } = slice.content
+  const isDivided = !textInLine(slice) && (isFormatted(firstChild) || isFormatted(lastChild)) && divideLines(tr)
   const { parent, parentOffset } = tr.selection.$from
-  if (!parent.isTextblock || (parent.childCount === 0 && !isDivided)) return false
+  if (!parent.isTextblock) return false
   const isAtEnd = parentOffset === parent.content.size
-  if (parent.childCount === 0) tr.replaceSelection(slice)
-  else if (!(parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))) return false
+  const isEmpty = parent.childCount === 0
+  const isBeside = !isEmpty && (parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))
+  if (!isBeside && !isDivided) return false
+  if (!isBeside) tr.replaceSelection(slice)
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
