@@ -195,6 +195,23 @@ test('responds to a single occurrence, and the organizer is told which one', asy
   await mail.close()
 })
 
+test('shows the organizer of a canceled meeting no error about the message to the guests', async ({ page }) => {
+  const host = { '@type': 'Participant', calendarAddress: `mailto:${ANN}`, roles: { owner: true } }
+  const event = {
+    ...{ '@type': 'Event', uid: UID, title: 'Walk', start: '2032-05-11T15:00:00', duration: 'PT1H' },
+    ...{ organizerCalendarAddress: host.calendarAddress, participants: { host }, status: 'cancelled' },
+  }
+  const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events: [event] }] }
+  const mail = await startMailServer({ accounts: [account], rateLimits: false })
+  mail.deliver(ANN, invitationMessage('No walk', 'CANCEL', '150000', 1).replaceAll(BEATRIX, ANN))
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`)])
+  await page.goto(tavro.url)
+  await signIn(page, ANN)
+  await expect(page.locator('.meeting-actions')).toHaveText('Open current calendar event')
+  await tavro.close()
+  await mail.close()
+})
+
 test('removes events of other organizers, and declines only if the organizer expects the user', async ({ page }) => {
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const host = { '@type': 'Participant', calendarAddress: `mailto:${BEATRIX}`, roles: { owner: true } }

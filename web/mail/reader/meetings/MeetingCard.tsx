@@ -171,7 +171,9 @@ function MeetingActions(props: MeetingActionsProps) {
   const { calendar, account, onBusy } = useMeetingContext()
   const [removed, setRemoved] = useState(false)
   const match = removed ? null : item.match
-  const mayChange = sourceRevision !== '' && canWriteAccount(calendar, account)
+  // Organizers find the messages to their guests in "Sent", and have nothing to update or remove there.
+  const isOrganizer = item.match?.event.isOrigin === true
+  const mayChange = sourceRevision !== '' && !isOrganizer && canWriteAccount(calendar, account)
   return (
     <>
       {match?.canRespond && canWriteAccount(calendar, account) && (
