@@ -1334,6 +1334,13 @@ test('the arrow keys lead to the end of the next mark in a column, to correct on
   ).toEqual(['Marks', 'x', 'Ola', '12', 'x', '13', 'x', '14', 'x', 'Bye'])
 })
 
+test('Arrow Up leads from a number in the first row to a new line above the table', async () => {
+  const { text, written } = await open('<table><tr><td>15</td></tr></table><p>Bye</p>')
+  await text.getByText('15').click({ position: { x: 15, y: 5 } })
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}Marks')
+  expect(written()).toMatch(/^<p>Marks<\/p><table/)
+})
+
 test('Shift and Arrow Down select text together with the table below it', async () => {
   const { text, written } = await open('<p>Ada</p><table><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>')
   await text.getByText('Ada').click({ position: { x: 0, y: 5 } })

@@ -20,11 +20,14 @@ function moveInColumn(view: EditorView, event: KeyboardEvent): boolean {
   const { selection } = view.state
   const isUp = event.key === 'ArrowUp'
   const isMove = (isUp || event.key === 'ArrowDown') && !event.shiftKey && selection instanceof TextSelection
-  if (!isMove || !cellAround(selection.$head)) return false
+  const start = isMove && cellAround(selection.$head)
+  if (!start) return false
   const { left } = view.coordsAtPos(selection.head)
   if (!table.props.handleKeyDown?.call(table, view, event)) return false
   const { doc, selection: next, tr } = view.state
   const cell = cellAround(next.$head)
+  // Above a table at the beginning is no line yet. From the start of its first cell, the next key adds one.
+  if (cell?.pos === start.pos) return true
   const $line =
     isUp && cell ? Selection.near(doc.resolve(cell.pos + cell.nodeAfter!.nodeSize - 1), -1).$head : next.$head
   const { top, bottom } = view.coordsAtPos($line.pos)
