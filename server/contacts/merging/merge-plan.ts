@@ -45,7 +45,7 @@ type Candidate = { card: Card; value: unknown }
  * The version of the rules. Increase it whenever the same contacts are merged differently. Stored merges keep the
  * version with which they were planned.
  */
-export const MERGE_RULES_VERSION = 7
+export const MERGE_RULES_VERSION = 8
 
 /** Plans how to merge duplicates into one contact. Conflicts between them have to be decided by the user. */
 export function contactMergePlan(
@@ -145,10 +145,17 @@ class MergePlanner {
     }
   }
 
-  /** Combines all distinct entries of a collection. Entries get a new id if theirs is already used. */
+  /**
+   * Combines all distinct entries of a collection. Entries get a new id if theirs is already used. Email addresses and
+   * phone numbers also do if they would come before those of the contact that is kept, because people write to the first
+   * address.
+   */
   #mergeCollection(name: string): JsonObject {
     const combined = new Map<string, unknown>()
     const entriesByContent = new Map<string, { id: string; detail: string }[]>()
+    const keepsOrder = this.#rulesVersion > 7 && (name === 'emails' || name === 'phones')
+    const lastOwnId = keepsOrder ? (Object.keys(objectOf(this.#cards[0]![name])).sort().at(-1) ?? '') : ''
+    const prefix = lastOwnId < 'merge' ? 'merge' : 'z'
     let counter = 0
     for (const [index, card] of this.#cards.entries()) {
       const renames: Record<string, string> = {}
@@ -164,8 +171,9 @@ class MergePlanner {
         entriesByContent.set(content, similarEntries)
         let equalEntry = similarEntries.find((other) => !detail || !other.detail || other.detail === detail)
         if (!equalEntry) {
-          let newId = id
-          while (combined.has(newId)) newId = `merge_${index}_${++counter}`
+          const nextId = () => `${prefix}_${index}_${++counter}`
+          let newId = index > 0 && id < lastOwnId ? nextId() : id
+          while (combined.has(newId)) newId = nextId()
           equalEntry = { id: newId, detail }
           similarEntries.push(equalEntry)
         }

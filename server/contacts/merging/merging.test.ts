@@ -8,6 +8,7 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { MergeView } from '../../../shared/contacts/contact-merges.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor } from '../../jmap/testing.ts'
+import { contactSummary } from '../cards/contact-summary.ts'
 import { emails, group, person } from '../testing.ts'
 import { ContactImport } from '../transfer/contact-import.ts'
 import { contactVCard } from '../transfer/contact-vcard.ts'
@@ -337,6 +338,12 @@ describe('the plan', () => {
       localizations: { de: { 'organizations/merge_1_1/name': 'See' } },
     })
     expect(plan).toMatchObject({ complete: true, sourceIds: ['2'] })
+  })
+
+  test('still writes to the address of the contact that is kept, also if that of a phone has an earlier id', () => {
+    const [own, other] = [{ address: 'ann@home.example' }, { address: 'ann@work.example' }]
+    const { emails } = desired({ emails: { tmyc7uv72: own } }, { emails: { k1: other } }).desired
+    expect(contactSummary({ emails }).emails).toMatchObject([own, other])
   })
 
   test('keeps phone numbers, email addresses and dates once if only their stored form differs', () => {
