@@ -60,9 +60,14 @@ describe.each(servers)('$name', (server) => {
     return uid
   }
 
+  async function list(month: string, calendars = new CalendarsJmap(connection, accountId)) {
+    const after = `${month}-01T00:00:00`
+    const before = String(Temporal.PlainDateTime.from(after).add({ months: 1 }))
+    return (await listEvents(calendars, { after, before, timeZone: zone })).items
+  }
+
   async function open(uid: string, scope: EventScope = 'series', start = '2032-05-03T10:00:00') {
-    const range = { after: '2032-05-01T00:00:00', before: '2032-06-01T00:00:00', timeZone: zone }
-    const { items } = await listEvents(new CalendarsJmap(connection, accountId), range)
+    const items = await list(start.slice(0, 7))
     const item = items.find((one) => one.uid === uid && one.start === start)!
     const { recurrenceId } = item
     const view = await service().invitation(item.id, { uid, scope, recurrenceId })
@@ -302,6 +307,17 @@ describe.each(servers)('$name', (server) => {
     await service().respond(response(series.view, 'accepted'))
     const { participants } = (await open(uid, 'occurrence', start)).view as { participants?: unknown }
     expect(participants).toEqual([expect.not.objectContaining({ isSeriesOpen: true })])
+  })
+
+  test('responds to a party until half past two in the night when clocks go forward', async () => {
+    const start = '2032-03-27T20:00:00'
+    const recurrenceRule = { frequency: 'weekly', count: 3 }
+    const uid = await meeting({ start: '2032-03-20T20:00:00', duration: 'PT6H30M', recurrenceRule, sequence: 1 })
+    const { view } = await open(uid, 'occurrence', start)
+    expect(await service().respond(response(view, 'declined'))).toMatchObject({ notification: 'requested' })
+    const organizer = new CalendarsJmap(await connectionFor(mail, ben), mail.account(ben.login).id)
+    const starts = (await list('2032-03', organizer)).filter((event) => event.uid === uid).map((event) => event.start)
+    expect(starts).toEqual(['2032-03-20T20:00:00', start])
   })
 
   test.runIf(isStalwart)(

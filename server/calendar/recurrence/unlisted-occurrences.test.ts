@@ -13,7 +13,8 @@ const [from, to] = ['2026-03-02T00:00:00', '2026-04-30T00:00:00']
 
 test('finds a party until half past two, also if other occurrences were changed', () => {
   expect(unlistedOccurrences(event, from, to)).toEqual([event])
-  const changed = { '2026-03-27T20:00:00': { start: '2026-03-28T20:00:00' }, '2026-03-28T20:00:00': { excluded: true } }
+  const { start, duration } = event
+  const changed = { '2026-03-27T20:00:00': { start, duration }, [start]: { excluded: true } }
   const series = { ...event, recurrenceRule: { frequency: 'daily' }, start: '2026-03-01T20:00:00' }
   expect(unlistedOccurrences({ ...series, recurrenceOverrides: changed }, from, to)).toMatchObject([
     { id: 'e.2026-03-27T20:00:00', start: '2026-03-28T20:00:00' },

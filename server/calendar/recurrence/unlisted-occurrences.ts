@@ -116,6 +116,7 @@ function occurrencesEndingInGap(event: JsonObject, from: string, to: string): st
     ...skipped
       .flatMap(startsEndingIn)
       .filter((date) => !overrideAt(event, date) && endsInGap({ ...times, start: date })),
-    ...exceptions.filter(([date, patch]) => endsInGap({ ...times, start: date, ...patch })).map(([date]) => date),
+    // A reply to one occurrence is an exception without a duration, which Stalwart lists.
+    ...exceptions.filter(([start, patch]) => patch.duration && endsInGap({ start, ...patch })).map(([date]) => date),
   ]
 }

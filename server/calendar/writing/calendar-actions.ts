@@ -33,6 +33,7 @@ import { moveExceptions } from '../recurrence/move-exceptions.ts'
 import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions.ts'
 import { isLateReply } from '../recurrence/series-occurrences.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
+import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import {
   FILE_FORM_PROPERTIES,
   withFileForms,
@@ -437,6 +438,7 @@ export class CalendarActions {
       after: `${Temporal.PlainDate.from(first).subtract({ days: 2 })}T00:00:00`,
       before: `${Temporal.PlainDate.from(last).add({ days: 3 })}T00:00:00`,
     }
+    if (this.calendars.isStalwart) yield* unlistedOccurrences(series, filter.after, filter.before)
     for (let pageCount = 0, position = 0; pageCount < MAX_PAGES; pageCount++) {
       const args = { filter, timeZone, expandRecurrences: true, position, limit: PAGE_SIZE, calculateTotal: true }
       const query = this.calendars.call('CalendarEvent/query', args)
