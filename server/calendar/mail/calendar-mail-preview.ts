@@ -256,8 +256,10 @@ function matchFor(
     }
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
+  const [sequence, storedSequence] = [entry, event].map((each) => Number(each.sequence ?? 0)) as [number, number]
   const isSameTime = hasSameTimeAndTitle(entry, event)
-  const isSame = isSameTime && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
+  const isSame = isSameTime && (!hasOwnSequence || sequence === storedSequence)
+  const isOutdated = hasOwnSequence && sequence < storedSequence
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
   const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
@@ -268,7 +270,10 @@ function matchFor(
       canRespond: isRequest && isSame && isOpen && !isNewGuest,
       isCurrent: isSame && hasSameDetails(entry, event) && !isNewGuest,
     },
-    reason: (isRequest && !isSame && UPDATE_REASON) || (method === 'publish' && !isSameTime && OTHER_TIME_REASON) || '',
+    reason:
+      (isRequest && !isSame && UPDATE_REASON) ||
+      (method === 'publish' && !isSameTime && (isOutdated ? UPDATE_REASON : OTHER_TIME_REASON)) ||
+      '',
   }
 }
 

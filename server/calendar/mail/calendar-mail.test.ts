@@ -358,10 +358,11 @@ describe.each(servers)('$name', (server) => {
 
   test('says if a forwarded event has another time in the calendar', async () => {
     const uid = crypto.randomUUID()
-    const forward = (start: string, duration = 'P1W') =>
+    const forward = (start: string, duration = 'P1W', sequence = 1) =>
       receive('PUBLISH', [
         'BEGIN:VEVENT',
         `UID:${uid}`,
+        `SEQUENCE:${sequence}`,
         `DTSTART;VALUE=DATE:${start}`,
         `DURATION:${duration}`,
         'END:VEVENT',
@@ -370,6 +371,10 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(forward('20320503', 'P7D'))).items).toMatchObject([{ match: { event: { uid } }, reason: '' }])
     expect((await preview(forward('20320504'))).items).toMatchObject([
       { match: { event: { uid } }, canAdd: false, reason: expect.stringContaining('another time') },
+    ])
+    // An older file must not replace what the organizer has changed since.
+    expect((await preview(forward('20320504', 'P1W', 0))).items).toMatchObject([
+      { match: { event: { uid } }, canAdd: false, reason: expect.stringContaining('its latest details') },
     ])
   })
 
