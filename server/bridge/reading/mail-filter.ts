@@ -10,6 +10,11 @@ const MAX_CONDITIONS = 100
 const MAX_TEXT_LENGTH = 1000
 /** Longer phrases often contain a line break in the text, which Dovecot doesn't take for a space. */
 const MAX_PHRASE_LENGTH = 30
+/**
+ * Punctuation around a word, as in "(draft)" or a dictated "contract." Short words such as "No." keep their period, since
+ * they would be found in nearly all messages.
+ */
+const PUNCTUATION = /^[([]+(?=.)|(?<=.)[,;]+$|(?<=\p{L}{4})\p{P}+$/gu
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
@@ -124,7 +129,7 @@ function splitLongPhrase(word: string): string[] {
 
 /** IMAP looks for exactly the given characters, so all spellings of a word are searched for. */
 function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
-  const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(/(?<=.)[,;]+$/, '')
+  const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(PUNCTUATION, '')
   const nodes = spellings(text).map((value) => ({ field, value }))
   return nodes.length > 1 ? { or: nodes } : nodes[0]!
 }
