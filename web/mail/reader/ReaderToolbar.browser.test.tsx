@@ -3,18 +3,21 @@ import { render } from 'vitest-browser-react'
 import { testMessage, withMail } from '../test-mail.ts'
 import { ReaderToolbar } from './ReaderToolbar.tsx'
 
-test('screen readers announce which message is open while the focus is on "Next message"', async () => {
+test('screen readers announce which message is open while the focus is on "Next message", which keeps it at the end of the list', async () => {
   const rows = [testMessage(), testMessage({ id: 'm2', subject: 'Sunday' })]
   const toolbar = (selected: string) => {
-    const mail = { rows, selected, hasNeighbor: () => true, canRoleMove: () => true }
+    const hasNeighbor = () => selected === 'm1'
+    const mail = { rows, selected, hasNeighbor, canRoleMove: () => true }
     return withMail(mail, <ReaderToolbar tools={null} menuOpen={false} onMenu={() => {}} onOrganize={() => {}} />)
   }
   const screen = await render(toolbar('m1'))
   const position = screen.getByText('of 2')
   await expect.element(position).not.toHaveAttribute('aria-live')
-  const next = screen.getByRole('button', { name: 'Next message' }).element() as HTMLElement
-  next.focus()
+  const next = screen.getByRole('button', { name: 'Next message' })
+  const button = next.element() as HTMLElement
+  button.focus()
   await screen.rerender(toolbar('m2'))
   await expect.element(position).toHaveAttribute('aria-live', 'polite')
   await expect.element(position).toHaveTextContent('2 of 2: Sunday')
+  await expect.element(next).toHaveFocus()
 })

@@ -22,6 +22,11 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
   const starred = star.id === 'unstar'
   const position = rows.findIndex((row) => row.id === mail.selected)
   const [isStepping, setStepping] = useState(false)
+  /** Not `disabled`, because the focus would be lost at the end of the list. */
+  const stepProps = (step: 1 | -1) => ({
+    'aria-disabled': !mail.hasNeighbor(step),
+    onClick: () => mail.hasNeighbor(step) && mail.navigate(step),
+  })
   const bulk = checkedRows.length > 0
   const expandLabel = readerExpanded ? 'Exit full screen' : 'Full screen message'
 
@@ -50,7 +55,10 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
         />
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only notices the focus of the buttons */}
-      <div onFocus={() => setStepping(true)} onBlur={() => setStepping(false)}>
+      <div
+        onFocus={() => setStepping(true)}
+        onBlur={({ currentTarget, relatedTarget }) => setStepping(currentTarget.contains(relatedTarget))}
+      >
         <IconButton
           name={readerExpanded ? 'minimize-2' : 'maximize-2'}
           label={expandLabel}
@@ -72,20 +80,8 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           {position >= 0 && `${(position + 1).toLocaleString()} of ${rows.length.toLocaleString()}`}
           {isStepping && <span>: {rows[position]?.subject}</span>}
         </span>
-        <IconButton
-          name="chevron-up"
-          label="Previous message"
-          shortcut="K"
-          disabled={!mail.hasNeighbor(-1)}
-          onClick={() => mail.navigate(-1)}
-        />
-        <IconButton
-          name="chevron-down"
-          label="Next message"
-          shortcut="J"
-          disabled={!mail.hasNeighbor(1)}
-          onClick={() => mail.navigate(1)}
-        />
+        <IconButton name="chevron-up" label="Previous message" shortcut="K" {...stepProps(-1)} />
+        <IconButton name="chevron-down" label="Next message" shortcut="J" {...stepProps(1)} />
       </div>
     </div>
   )
