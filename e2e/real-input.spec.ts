@@ -205,6 +205,19 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
 })
 
+test('a click on "Call" counts even if the mouse moves a little', async ({ page }) => {
+  await button(page, 'Contacts').click()
+  await page.locator('.contact-row').first().click()
+  const call = page.getByRole('link', { name: 'Call' })
+  const clicked = call.evaluate((link) => new Promise((resolve) => link.addEventListener('click', resolve)))
+  const { x, y } = (await call.boundingBox())!
+  await page.mouse.move(x + 20, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 30, y + 10, { steps: 4 })
+  await page.mouse.up()
+  await clicked
+})
+
 test('a click on the name of a checkbox or of details counts even if the mouse moves a little', async ({ page }) => {
   const click = async (name: string) => {
     const { x, y } = (await page.getByText(name, { exact: true }).boundingBox())!

@@ -32,7 +32,13 @@ export function SavedEmailPartItem({ part, onPreview }: SavedEmailPartItemProps)
           Preview
         </button>
       )}
-      <a className="button" href={url} download={safeFileName(part.name)} aria-label={`Download ${part.name}`}>
+      <a
+        className="button"
+        href={url}
+        download={safeFileName(part.name)}
+        aria-label={`Download ${part.name}`}
+        draggable={false}
+      >
         Download
       </a>
     </div>

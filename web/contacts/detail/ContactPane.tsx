@@ -168,7 +168,8 @@ function CallLink({ contact }: { contact: ContactSummary }) {
   const number = contact.phones.find((phone) => /\d/.test(phone.number))?.number
   if (!number) return null
   return (
-    <a className="button" href={phoneLink(number)}>
+    // Otherwise, the link is dragged instead of clicked if the mouse moves a little during the click.
+    <a className="button" href={phoneLink(number)} draggable={false}>
       <Icon name="phone" />
       Call
     </a>

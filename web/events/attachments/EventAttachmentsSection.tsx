@@ -132,7 +132,7 @@ function AttachmentLink({ attachment, href }: { attachment: EventAttachment; hre
     ? { href, download: name, title: `Download ${name}` }
     : { href: url ?? undefined, target: '_blank', rel: 'noopener noreferrer', title: url || name }
   return (
-    <a className="event-file" {...target}>
+    <a className="event-file" draggable={false} {...target}>
       <Icon name="paperclip" />
       <span>{name}</span>
       {facts && <small>{facts}</small>}
