@@ -79,7 +79,7 @@ export interface MailCalendarMatch {
   accountId: string
   event: EventSummary
   canRespond: boolean
-  /** The calendar already has everything that the message says. */
+  /** The calendar already has everything that the message says, or a newer version. */
   isCurrent: boolean
 }
 

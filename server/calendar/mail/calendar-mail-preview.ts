@@ -31,6 +31,7 @@ import {
   separateForwarded,
 } from './mailed-entries.ts'
 import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts'
+import { isOutdated } from './meeting-update.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
@@ -256,10 +257,9 @@ function matchFor(
     }
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const [sequence, storedSequence] = [entry, event].map((each) => Number(each.sequence ?? 0)) as [number, number]
+  const isOlder = hasOwnSequence && isOutdated(entry, event, calendars.isStalwart)
   const isSameTime = hasSameTimeAndTitle(entry, event)
-  const isSame = isSameTime && (!hasOwnSequence || sequence === storedSequence)
-  const isOutdated = hasOwnSequence && sequence < storedSequence
+  const isSame = isSameTime && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
   const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
@@ -268,11 +268,11 @@ function matchFor(
       accountId: calendars.accountId,
       event: eventSummary(event),
       canRespond: isRequest && isSame && isOpen && !isNewGuest,
-      isCurrent: isSame && hasSameDetails(entry, event) && !isNewGuest,
+      isCurrent: isOlder || (isSame && hasSameDetails(entry, event) && !isNewGuest),
     },
     reason:
       (isRequest && !isSame && UPDATE_REASON) ||
-      (method === 'publish' && !isSameTime && (isOutdated ? UPDATE_REASON : OTHER_TIME_REASON)) ||
+      (method === 'publish' && !isSameTime && (isOlder ? UPDATE_REASON : OTHER_TIME_REASON)) ||
       '',
   }
 }

@@ -29,6 +29,7 @@ import {
 import {
   changedMembers,
   invalidOccurrence,
+  isOutdated,
   isUpdated,
   type MeetingChange,
   messageTimeOf,
@@ -165,11 +166,9 @@ export class CalendarMailUpdate {
 
   async #checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): Promise<void> {
     const { calendars } = this.#actions
+    const isOlder = isOutdated(entry, stored, calendars.isStalwart)
     const isUnchanged = async () => Number.isNaN(messageTime) && (await isUpToDate(calendars, entry, stored))
-    // Stalwart removes the sequence of a meeting that its organizer cancels, so any earlier invitation would look
-    // newer. If the organizer restores the meeting, it updates the calendar itself.
-    const isCancelled = calendars.isStalwart && stored.status === 'cancelled' && stored.sequence === undefined
-    if (isCancelled || !(isNewer(entry, stored, messageTime) || (await isUnchanged())))
+    if (isOlder || !(isNewer(entry, stored, messageTime) || (await isUnchanged())))
       throw older('This request is not newer than your current calendar entry. No changes were made.')
   }
 

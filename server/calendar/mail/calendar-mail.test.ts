@@ -356,6 +356,20 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('offers no update from an invitation that is older than the event in the calendar', async () => {
+    const uid = crypto.randomUUID()
+    const invite = (sequence: number) =>
+      receive('REQUEST', vevent(uid, [`SEQUENCE:${sequence}`], `2032-05-03T1${sequence}:00:00`))
+    await add(invite(2))
+    for (const [sequence, isCurrent] of [
+      [1, true],
+      [3, false],
+    ] as const) {
+      const [item] = (await preview(invite(sequence))).items
+      expect(item).toMatchObject({ match: { isCurrent }, reason: expect.stringContaining('its latest details') })
+    }
+  })
+
   test('says if a forwarded event has another time in the calendar', async () => {
     const uid = crypto.randomUUID()
     const forward = (start: string, duration = 'P1W', sequence = 1) =>

@@ -85,6 +85,14 @@ export function sequenceOf({ sequence }: JsonObject): number {
   return sequence
 }
 
+/** Whether the organizer has changed or canceled a stored meeting since a message about it was written. */
+export function isOutdated(entry: JsonObject, stored: JsonObject, isStalwart: boolean): boolean {
+  // Stalwart removes the sequence of a meeting that its organizer cancels, so any earlier invitation would look newer.
+  // If the organizer restores the meeting, it updates the calendar itself.
+  const isCancelled = isStalwart && stored.status === 'cancelled' && stored.sequence === undefined
+  return isCancelled || Number(entry.sequence ?? 0) < Number(stored.sequence ?? 0)
+}
+
 /** Updates the whole series with the organizer's data, and keeps the user's own settings. */
 export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwart: boolean): MeetingChange {
   const patch = meetingUpdateFields(incoming, series, isStalwart)
