@@ -207,6 +207,11 @@ test('rejects an OAuth response without the issuer if the server has announced t
   await expect(signInByOAuth(withoutIssuer, ada.login, 'secret')).rejects.toThrow('400 {"code":"OAUTH_ISSUER"')
 })
 
+test('accepts an address with a dictated period', async () => {
+  const client = new Client((await start([testServer(`${mail.url}/jmap/session`)])).url)
+  await client.signIn(`${ada.login}.`, ada.password)
+})
+
 test('does not lock out other users behind the same proxy when a client guesses passwords', async () => {
   const tavro = await start([testServer(`${mail.url}/jmap/session`)])
   const attempt = async (from: string, username: string, password: string) => {

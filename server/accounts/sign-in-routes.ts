@@ -158,7 +158,8 @@ function credentials({ username, password }: Exchange['body']): { username: stri
     password.length > MAX_PASSWORD_LENGTH
   )
     throw new Failure(400, 'CREDENTIALS_REQUIRED', 'Enter a username and app password.')
-  return { username: username.trim(), password }
+  // Dictation ends an address with a period.
+  return { username: username.trim().replace(/(@.*)\.$/, '$1'), password }
 }
 
 function rejectionMessage(server: ServerEntry): string {
