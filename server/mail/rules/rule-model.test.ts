@@ -122,10 +122,12 @@ test.each([
   ])
 })
 
-test('compares addresses without the comma and the invisible marks around them', () => {
-  const value = '\u202aann@example.org\u202c、'
-  const { source } = compileRules(model({ conditions: [{ ...condition, field: 'from', operator: 'is', value }] }))
-  expect(source).toContain('address :is "from" "ann@example.org"')
+test.each([
+  ['is', '\u202aann@example.org\u202c、'],
+  ['contains', 'ann@example.org.'],
+])('a sender that "%s" an address is compared without what is typed or dictated after it', (operator, value) => {
+  const { source } = compileRules(model({ conditions: [{ ...condition, field: 'from', operator, value }] }))
+  expect(source).toMatch(/"from" "ann@example\.org"/)
 })
 
 test('only writes the model if no rule is enabled', () => {

@@ -95,12 +95,16 @@ export function compileRules(input: unknown): CompiledRules {
   return compile({ ...model, rules }, CURRENT_FORMAT)
 }
 
-/** Removes a comma after an address, and invisible marks that were pasted with it. The rule would never apply. */
+/**
+ * Removes a comma or a dictated period after an address, and invisible marks that were pasted with it. The rule would
+ * never apply.
+ */
 function withTypedAddress(condition: RuleCondition): RuleCondition {
-  if (!isAddressCondition(condition)) return condition
-  const { value } = condition
+  const { field, operator, value } = condition
+  if (field === 'subject') return condition
   const [address = '', ...others] = value.includes('<') ? [value] : typedAddresses(value)
   if (others.length === 0 && extractAddress(address)) return { ...condition, value: address }
+  if (operator === 'contains') return condition
   throw invalidModel(
     'Compare a sender or recipient with a whole email address, such as ann@example.org. Use "contains" for names.',
   )
