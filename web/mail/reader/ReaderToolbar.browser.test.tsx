@@ -20,4 +20,6 @@ test('screen readers announce which message is open while the focus is on "Next 
   await expect.element(position).toHaveAttribute('aria-live', 'polite')
   await expect.element(position).toHaveTextContent('2 of 2: Sunday')
   await expect.element(next).toHaveFocus()
+  // A long subject would widen the pane.
+  await expect.element(screen.getByText('Sunday')).toHaveStyle({ width: '1px' })
 })
