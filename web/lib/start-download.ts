@@ -2,6 +2,9 @@ import { isDesktopShell } from './desktop-shell.ts'
 
 export const DOWNLOAD_STARTED = `Download started. Progress and cancellation are ${downloadLocation()}.`
 
+/** Many people double-click everything, some of them slowly. */
+const DOUBLE_CLICK_MS = 1000
+
 /** By then the browser has long read the file. */
 const URL_LIFETIME_MS = 60_000
 
@@ -15,8 +18,13 @@ export function downloadLocation(browserLocation = 'in your download manager'): 
   return isDesktopShell() ? 'below the page' : browserLocation
 }
 
-/** Passes a file to the browser's download manager. */
+let lastDownload = { url: '', time: 0 }
+
+/** Passes a file to the browser's download manager. A double click downloads it only once. */
 export function startDownload({ name, url }: Download): void {
+  const time = performance.now()
+  if (url === lastDownload.url && time - lastDownload.time < DOUBLE_CLICK_MS) return
+  lastDownload = { url, time }
   const link = document.createElement('a')
   link.href = url
   link.download = name.normalize()
