@@ -52,7 +52,7 @@ test.describe('with other mail providers', () => {
     await expect(page.getByLabel('Incoming mail server (IMAP)')).toHaveValue('mail.firm.com')
 
     await page.getByLabel('Email address', { exact: true }).fill('ada@frim.org')
-    await page.getByRole('button', { name: 'Find my mail settings' }).press('Enter')
+    await page.getByRole('button', { name: 'Find my mail settings' }).click()
     await expect(providerSettings(page)).toContainText('frim.org does not publish its mail settings.')
     await page.getByLabel('Incoming mail server (IMAP)').fill('imap.firm.org')
     await page.getByLabel('Email address', { exact: true }).fill('ada@firm.org')

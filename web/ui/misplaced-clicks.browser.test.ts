@@ -99,7 +99,7 @@ test('a click before and after a short word makes only that word bold', () => {
 test('quick clicks in the same place open nested folders, take the steps of a dialog, and select after scrolling', () => {
   const pairs = [
     '<button class="file-row">Church</button><button class="file-row">2027</button>',
-    '<dialog open class="dialog"><p class="dialog-foot"><button>Upload</button><button>Done</button></p></dialog>',
+    '<dialog open><button>Create folders</button><button>Review files</button></dialog>',
     '<input type="checkbox"><input type="checkbox">',
   ]
   for (const [index, html] of pairs.entries()) {

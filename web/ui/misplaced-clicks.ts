@@ -6,8 +6,12 @@ const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
 
-/** People quickly open one folder inside the other, and take the next step of a dialog, with clicks in the same place. */
-const NEXT_STEPS = '.file-row, .dialog:not(.run-dialog, .composer) .dialog-foot > button'
+/**
+ * What people don't mean if it has just appeared under the mouse. But they quickly open one folder inside the other, and
+ * take the next step of most dialogs, with clicks in the same place.
+ */
+const REPLACEMENTS =
+  ':not(dialog *, .file-row), .run-dialog .dialog-foot > button, .composer button, [aria-label^="Remove "], [aria-label^="Add "]'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
@@ -110,7 +114,7 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
   const isInPlace = control.contains(document.elementFromPoint(event.clientX, event.clientY))
   if (!newControl) return !isInPlace || control.matches(':disabled')
   // People who click a third time want to remove or add several things.
-  return !isInPlace && pressCount === 2 && !newControl.matches(NEXT_STEPS)
+  return !isInPlace && pressCount === 2 && newControl.matches(REPLACEMENTS)
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
