@@ -109,7 +109,7 @@ test.each([
   [{ text: '“at the pond”' }, 'straight'],
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
-  [{ text: '(screen) pond? home.' }, 'curly'],
+  [{ text: '(screen) 27”? home.' }, 'curly'],
   [{ text: '"§ 27"' }, 'comma list'],
   [{ text: '"§27"' }, 'comma list'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
