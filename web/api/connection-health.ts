@@ -9,6 +9,8 @@ export interface HealthNotice {
   connectionVersion?: string
   /** Undefined if the sign-in has ended. */
   status?: 'ready' | 'unavailable'
+  /** Whether something could not be saved because the sign-in has ended. */
+  isWrite?: boolean
 }
 
 type HealthSession = Pick<PublicSession, 'connectionId' | 'connectionVersion'>

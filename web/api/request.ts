@@ -71,7 +71,7 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   if (isForeignResponse(start) && !isJson(response) && (response.ok || response.status === 401))
     throw connectionError(path, undefined, signal)
   noteServerStart(start)
-  if (!response.ok) throw await responseError(path, response)
+  if (!response.ok) throw await responseError(path, response, options.method !== undefined)
   reportConnectionHealth(path, 'ready')
   return timeout?.watch(response) ?? response
 }
@@ -149,17 +149,18 @@ export function connectionApi(connectionId: string, connectionVersion?: string) 
 }
 
 /** Reports to the page that the sign-in has ended, if the error says so. */
-export function reportIfExpired(path: string, status: number, code: string): void {
+export function reportIfExpired(path: string, status: number, code: string, isWrite = true): void {
   if (status !== 401 && code !== 'CONNECTION_CHANGED') return
   const { searchParams } = new URL(path, 'https://page.invalid/')
   reportExpired({
     connectionId: searchParams.get('connectionId') ?? undefined,
     connectionVersion: searchParams.get('connectionVersion') ?? undefined,
+    isWrite,
   })
 }
 
 /** Reports to the page that a sign-in has ended. */
-export function reportExpired(detail: Pick<HealthNotice, 'connectionId' | 'connectionVersion'>): void {
+export function reportExpired(detail: Omit<HealthNotice, 'status'>): void {
   window.dispatchEvent(new CustomEvent('tavro-session-expired', { detail }))
 }
 
@@ -180,9 +181,9 @@ function apiUrl(path: string): string {
   return pageRelativeUrl(`api/${path}`).href
 }
 
-async function responseError(path: string, response: Response): Promise<ApiError> {
+async function responseError(path: string, response: Response, isWrite: boolean): Promise<ApiError> {
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(response)
-  if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code)
+  if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code, isWrite)
   if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable', code)
   const error = new ApiError(response.status, code, message)
   error.retryAfter = Number(response.headers.get('retry-after')) || undefined

@@ -191,6 +191,11 @@ interface UnifiedMembers {
   ownMessage(message: MailMessage): MailMessage
   inMailbox(message: MailMessage, folderId: string): boolean
   folderAccounts(): FolderAccount[]
+  /**
+   * Returns the account to write new messages in: the default one or, if nothing can be written there, the first one
+   * that allows it.
+   */
+  newMessageAccount(): { source: LiveSource; options: WritingOptions } | undefined
   /** Returns the id that a message of the default account has here. */
   defaultMessageId(id: string): string
 }

@@ -63,6 +63,16 @@ test.each([
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
 
+test('writes new messages in the default account or, if its sign-in has ended, in another one', async () => {
+  const { source, home, peers } = twoAccounts()
+  home.beforeResponse.mailboxes = () => Promise.reject(new ApiError(401, 'NOT_SIGNED_IN', 'Sign in.'))
+  await source.mailboxes()
+  expect(source.unified?.newMessageAccount()?.source).toBe(peers[1]?.source)
+  home.beforeResponse.mailboxes = () => {}
+  await source.mailboxes()
+  expect(source.unified?.newMessageAccount()?.source).toBe(peers[0]?.source)
+})
+
 test.each(['PERMISSION_DENIED', 'INVALID_ACCOUNT'])(
   'leaves out an account that is no longer shared (%s)',
   async (code) => {

@@ -55,6 +55,10 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       ownMessage: (message) => accounts.ownMessage(message),
       inMailbox: (message, folderId) => accounts.inMailbox(message, folderId),
       folderAccounts: () => accounts.describe(defaultKey),
+      newMessageAccount() {
+        const writable = accounts.all.filter(({ options }) => options.draftsEnabled)
+        return writable.find(({ key }) => key === defaultKey) ?? writable[0]
+      },
       defaultMessageId: (id) => unifiedId(defaultKey, id),
     },
 

@@ -94,23 +94,6 @@ test('leaves an account that the user has lost only after closing what was opene
   end()
 })
 
-test('in all inboxes, writes from another mailbox after a sign-in has ended, once nothing is open', async () => {
-  vi.stubGlobal('fetch', async (url: string) =>
-    Response.json(url.includes('/connections') ? { items: [mira, jonas] } : mira),
-  )
-  const connections = new Connections()
-  const end = connections.start()
-  await vi.waitFor(() => expect(connections.state.sessions).toHaveLength(2))
-  await connections.showAllInboxes()
-  const close = keepMailboxOpen()
-  reportExpired(mira)
-  await new Promise((resolve) => setTimeout(resolve))
-  expect(connections.state.active).toEqual(mira)
-  close()
-  await vi.waitFor(() => expect(connections.state).toMatchObject({ active: jonas, allInboxes: true }))
-  end()
-})
-
 test('a reload opens the account that was viewed last', async () => {
   const current = { ...mira, accounts: [...mira.accounts, { ...mira.accounts[0]!, id: 'shared' }] }
   vi.stubGlobal('fetch', async (url: string) =>

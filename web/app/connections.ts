@@ -533,17 +533,7 @@ export class Connections extends Store<ConnectionState> {
     const state = withHealthNotice(this.state, notice, isMailboxBusy())
     if (state === this.state) return
     this.set(state)
-    if (notice.status) return
-    this.#joinSession()
-    waitToLeaveMailbox().then(this.#leaveExpired)
-  }
-
-  /** In all inboxes, new messages are written in the active mailbox, so its sign-in has to be valid. */
-  #leaveExpired = (): void => {
-    const { active, sessions } = this.state
-    if (!active || !isExpired(this.state, active)) return
-    const session = sessions.find((one) => !isExpired(this.state, one))
-    if (session) this.#activateSession(session)
+    if (!notice.status) this.#joinSession()
   }
 
   /** Joins a session that was signed in from another tab. Suspended work continues with it. */

@@ -86,13 +86,6 @@ test('keeps what the user is writing if another tab has signed in again to one o
   expect(keys[0]).toBe(keys[1])
 })
 
-test('in the combined inboxes, what the user is reading stays open when another mailbox becomes the default', () => {
-  const [cy, ben] = [session('cy', ['cy']), session('ben', ['ben'])]
-  const initial = { ...withOpenedSession(withOpenedSession(initialState(null, []), cy), ben), allInboxes: true }
-  const keys = [initial, withOpenedSession(initial, cy)].map((state) => workspaceKey(state, currentSource(state)!))
-  expect(keys[0]).toBe(keys[1])
-})
-
 test('if the sign-in to all inboxes ends, what the user is writing is kept until the next sign-in', () => {
   const ben = session('ben', ['ben', 'ada'])
   const initial = { ...withOpenedSession(initialState(null, []), ben), allInboxes: true }

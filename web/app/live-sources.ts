@@ -63,9 +63,9 @@ function isListedByAnother(sessions: PublicSession[], member: PublicSession, acc
 /** The React key of the workspace. Each mailbox has its own, so that no state carries over to another one. */
 export function workspaceKey(state: ConnectionState, source: LiveSource): string {
   if (!source.unified) return source.draftScope
-  // Excludes shared accounts and the default account, because they can change while the user is reading or writing, as
-  // can the order.
-  return JSON.stringify(connectionList(state).map(connectionKey).sort())
+  // Excludes shared accounts, because they can change while the user is writing, as can the order.
+  const signIns = connectionList(state).map(connectionKey).sort()
+  return JSON.stringify([source.unified.defaultSource.draftScope, signIns])
 }
 
 /**

@@ -909,7 +909,8 @@ test('in the combined inbox, people can reply without a connection, and after an
   const source = { lastWritingOptions: () => writingOptions } as Partial<LiveSource> as LiveSource
   const owner = () => ({ source, id: 'm' })
   const ownMessage = () => ({ ...message, id: 'm' })
-  const unified = { owner, ownMessage, defaultSource: source } as unknown as LiveSource['unified']
+  const newMessageAccount = () => ({ source, options: writingOptions })
+  const unified = { owner, ownMessage, newMessageAccount } as unknown as LiveSource['unified']
   const workspace = testWorkspace({ unified }, writingOptions)
   const writing = new Writing(workspace)
   const stop = writing.start()

@@ -145,8 +145,10 @@ export class Writing extends Store<WritingState> {
     )
     this.effect(
       () => {
-        const { draftsEnabled = !this.#liveSource, uploadsEnabled = false } = account.state.writingOptions ?? {}
-        const hasOwnAccount = this.#liveSource?.ownAccount !== undefined
+        const { unified, ownAccount } = this.#liveSource ?? {}
+        const options = unified ? unified.newMessageAccount()?.options : account.state.writingOptions
+        const { draftsEnabled = !this.#liveSource, uploadsEnabled = false } = options ?? {}
+        const hasOwnAccount = ownAccount !== undefined
         return [hasOwnAccount || draftsEnabled, hasOwnAccount || (draftsEnabled && uploadsEnabled)]
       },
       (canWrite, canAttach) => {
@@ -183,7 +185,7 @@ export class Writing extends Store<WritingState> {
 
   /**
    * Opens the composer in the account that owns the message or, if nothing can be written there, in the user's own
-   * account. In the combined inbox, new messages are written in the default account. Returns whether it is open.
+   * account. Returns whether it is open.
    */
   async #openFor(
     messageId: string | undefined,
@@ -200,7 +202,7 @@ export class Writing extends Store<WritingState> {
     const open = async () => {
       const owner = messageId
         ? (unified?.owner(messageId) ?? { source, id: messageId })
-        : { source: unified?.defaultSource ?? source, id: '' }
+        : { source: unified?.newMessageAccount()?.source ?? unified?.defaultSource ?? source, id: '' }
       const chosen = await writableAccount(owner.source)
       const ownerIntent = await intentIn(owner.source, owner.id)
       const chosenIntent =

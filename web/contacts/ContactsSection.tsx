@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
-import { workspaceScope } from '../workspace/account.ts'
-import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
+import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
 import { ContactDialogs } from './ContactDialogs.tsx'
 import { Contacts } from './contacts-store.ts'
 import { ContactsContext } from './use-contacts.ts'
@@ -16,11 +15,6 @@ const ContactsWorkspace = lazyComponent(
  * dialogs before that.
  */
 export function ContactsSection() {
-  return <AccountContacts key={workspaceScope(useSource())} />
-}
-
-/** Each default account has its own store, because ids of contacts may be the same at another mail server. */
-function AccountContacts() {
   const workspace = useWorkspace()
   const [contacts] = useState(() => new Contacts(workspace))
   useEffect(() => contacts.start(), [contacts])
