@@ -259,7 +259,7 @@ function matchFor(
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
   const isOlder = hasOwnSequence && isOutdated(entry, event, calendars.isStalwart)
   const isSameTime = hasSameTimeAndTitle(entry, event)
-  const isSame = isSameTime && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
+  const isSame = isSameTime && !isOlder && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
   const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0

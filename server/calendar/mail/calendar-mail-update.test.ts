@@ -141,12 +141,16 @@ describe.each(servers)('$name', (server) => {
     expect(await service().preview(await request(...lines))).toMatchObject({ unchanged: true })
   })
 
-  test('does not restore a meeting from an invitation that is older than its cancellation', async () => {
-    const lines = vevent(crypto.randomUUID(), ['SEQUENCE:2'])
+  test.each([0, 2])('does not restore a canceled meeting from an old invitation, sequence %i', async (sequence) => {
+    const lines = vevent(crypto.randomUUID(), [`SEQUENCE:${sequence}`])
     const id = await accepted(lines)
     Object.assign(content(id), { status: 'cancelled', sequence: server.name === 'Stalwart' ? undefined : 3 })
     const selection = await request(...lines)
     await expect(service().preview(selection)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
+    const card = { messageId: selection.messageId, partId: '', calendarAccountId: accountId }
+    expect((await calendarMailPreview(connection, accountId, card)).items).toMatchObject([
+      { match: { isCurrent: true }, reason: expect.stringContaining('its latest details') },
+    ])
   })
 
   test('keeps the reminder of occurrences that the organizer changes', async () => {
