@@ -7,6 +7,7 @@ import { richColor } from '../../../shared/lib/rich-text.ts'
 import { ensureLineBelow, leaveImage, separateLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
+import { continueInNewCells } from './tables.ts'
 
 interface PanelProps {
   editor: MessageEditor
@@ -31,10 +32,10 @@ const MAX_TABLE_SIZE = 10
 type Command = (chain: ChainedCommands) => ChainedCommands
 
 const TABLE_ACTIONS: [string, Command][] = [
-  ['Row above', (chain) => chain.addRowBefore()],
-  ['Row below', (chain) => chain.addRowAfter()],
-  ['Column before', (chain) => chain.addColumnBefore()],
-  ['Column after', (chain) => chain.addColumnAfter()],
+  ['Row above', (chain) => chain.addRowBefore().command(continueInNewCells)],
+  ['Row below', (chain) => chain.addRowAfter().command(continueInNewCells)],
+  ['Column before', (chain) => chain.addColumnBefore().command(continueInNewCells)],
+  ['Column after', (chain) => chain.addColumnAfter().command(continueInNewCells)],
   ['Remove row', (chain) => chain.deleteRow()],
   ['Remove column', (chain) => chain.deleteColumn()],
   ['Merge cells', (chain) => chain.mergeCells()],

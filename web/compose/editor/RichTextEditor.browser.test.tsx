@@ -1625,8 +1625,26 @@ test('what is typed after a choice with the mouse belongs to the text', async ()
   await getByLabelText('Text highlight color').fill('#ff0000')
   await userEvent.keyboard('?')
   expect(written()).toMatch(
-    /<td>Rebecca<span style="background-color: #274c66">!<\/span><span style="background-color: #ff0000">\?<\/span>Ola/,
+    />Ola<.*>Rebecca<span style="background-color: #274c66">!<\/span><span style="background-color: #ff0000">\?<\/span></,
   )
+})
+
+test.each([
+  ['Row above', ['Dan', '', 'Ola', '4', 'Pim', '5']],
+  ['Row below', ['Ola', '4', 'Dan', '', 'Pim', '5']],
+  ['Column before', ['Dan', 'Ola', '4', '', 'Pim', '5']],
+  ['Column after', ['Ola', 'Dan', '4', 'Pim', '', '5']],
+])('"%s" continues in the first new cell, instead of replacing the selected name', async (action, expected) => {
+  const { text, button, getByRole } = await open(
+    '<table><tr><td>Ola</td><td>4</td></tr><tr><td>Pim</td><td>5</td></tr></table>',
+  )
+  await userEvent.tripleClick(text.getByText('Ola'))
+  await button('More formatting').click()
+  const actions = getByRole('combobox', { name: 'Table action' })
+  actions.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  await actions.selectOptions(action)
+  await userEvent.keyboard('Dan')
+  expect([...text.element().querySelectorAll('td')].map((cell) => cell.textContent)).toEqual(expected)
 })
 
 test('typing after Backspace below a table does not replace the table', async () => {

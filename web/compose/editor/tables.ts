@@ -1,4 +1,4 @@
-import type { Extensions } from '@tiptap/core'
+import type { Command, Extensions } from '@tiptap/core'
 import { Table, TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { type Node as DocumentNode, Fragment, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
@@ -94,6 +94,20 @@ function pasteOverSelection(view: EditorView, slice: Slice): boolean {
   } else tr.setSelection(Selection.near(doc.resolve(tableStart + map.map[top * map.width + left]! + 1)))
   view.dispatch(tr.scrollIntoView())
   return isWhole
+}
+
+/**
+ * Puts the caret into the first cell of a row or column that was just added. Otherwise, the name that people type next
+ * would be added to the one beside it, or replace it if it is selected.
+ */
+export const continueInNewCells: Command = ({ tr }) => {
+  let added: number | undefined
+  for (const [index, map] of tr.mapping.maps.entries())
+    map.forEach((oldStart, oldEnd, start) => {
+      if (oldStart === oldEnd) added ??= tr.mapping.slice(index + 1).map(start)
+    })
+  if (added !== undefined) tr.setSelection(Selection.near(tr.doc.resolve(added)))
+  return true
 }
 
 function styleOf(element: HTMLElement): string {
