@@ -218,6 +218,24 @@ test('a click on "Call" counts even if the mouse moves a little', async ({ page 
   await clicked
 })
 
+test('tags are moved by dragging their names, and by clicks while the mouse moves a little', async ({ page }) => {
+  await button(page, 'Manage message tags').click()
+  for (const name of ['Boat', 'Pond']) {
+    await page.getByLabel('Tag name').fill(name)
+    await page.keyboard.press('Enter')
+    await expect(button(page, `Edit tag ${name}`)).toBeVisible()
+  }
+  const { x, y } = (await button(page, 'Move Pond up').boundingBox())!
+  await page.mouse.move(x + 8, y + 15)
+  await page.mouse.down()
+  await page.mouse.move(x + 18, y + 15, { steps: 4 })
+  await page.mouse.up()
+  const names = page.locator('.tag-rows .tag-name')
+  await expect(names).toHaveText(['Pond', 'Boat'])
+  await names.last().dragTo(names.first())
+  await expect(names).toHaveText(['Boat', 'Pond'])
+})
+
 test('a click on the name of a checkbox or of details counts even if the mouse moves a little', async ({ page }) => {
   const click = async (name: string) => {
     const { x, y } = (await page.getByText(name, { exact: true }).boundingBox())!

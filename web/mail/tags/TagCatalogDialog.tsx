@@ -1,4 +1,4 @@
-import { type DragEvent, type MouseEvent, type RefObject, useRef, useState } from 'react'
+import { type ComponentProps, type DragEvent, type MouseEvent, type RefObject, useRef, useState } from 'react'
 import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import type { MailMessage } from '../../api/message.ts'
 import { Dialog } from '../../ui/Dialog.tsx'
@@ -190,22 +190,13 @@ function TagRows(props: TagRowsProps) {
     const dragged = event.dataTransfer.getData('text/plain')
     onArrange(() => moveTagBefore(tags, dragged, target), 'The tag could not be moved.')
   }
-  const dragging = (keyword: string) =>
-    inCatalog && !locked
-      ? {
-          draggable: true,
-          onDragStart: ({ dataTransfer }: DragEvent) => {
-            dataTransfer.effectAllowed = 'move'
-            dataTransfer.setData('text/plain', keyword)
-          },
-          onDragOver: (event: DragEvent) => {
-            event.preventDefault()
-            setTarget(keyword)
-          },
-          onDragEnd: () => setTarget(undefined),
-          onDrop: (event: DragEvent) => drop(event, keyword),
-        }
-      : {}
+  const dropTarget = (keyword: string) => ({
+    onDragOver: (event: DragEvent) => {
+      event.preventDefault()
+      setTarget(keyword)
+    },
+    onDrop: (event: DragEvent) => drop(event, keyword),
+  })
   return (
     <ul className="tag-rows">
       {flattenTagTree(tags).map(({ tag, depth }) => (
@@ -213,10 +204,19 @@ function TagRows(props: TagRowsProps) {
           key={tag.keyword}
           className={tag.keyword === target ? 'drop-before' : undefined}
           style={{ paddingInlineStart: Math.min(depth, MAX_INDENTED_DEPTH) * INDENT }}
-          {...dragging(tag.keyword)}
+          {...(inCatalog && !locked && dropTarget(tag.keyword))}
         >
           {inCatalog ? (
-            <TagName tag={tag} />
+            // Not the whole row. Otherwise, a button is dragged instead of clicked if the mouse moves a little.
+            <TagName
+              tag={tag}
+              draggable={!locked}
+              onDragStart={({ dataTransfer }) => {
+                dataTransfer.effectAllowed = 'move'
+                dataTransfer.setData('text/plain', tag.keyword)
+              }}
+              onDragEnd={() => setTarget(undefined)}
+            />
           ) : (
             <label>
               <input
@@ -242,9 +242,9 @@ function TagRows(props: TagRowsProps) {
   )
 }
 
-function TagName({ tag: { name, color } }: { tag: TagDefinition }) {
+function TagName({ tag: { name, color }, ...span }: { tag: TagDefinition } & ComponentProps<'span'>) {
   return (
-    <span className="tag-name">
+    <span {...span} className="tag-name">
       <i className="tag-dot" style={tagColorStyle(color) as object} />
       <span>{name}</span>
     </span>
