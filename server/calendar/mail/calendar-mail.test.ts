@@ -96,6 +96,13 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {
+    const uid = crypto.randomUUID()
+    const file = vevent(uid, [weekly]).map((line) => line.replace('ORGANIZER:mailto', 'ORGANIZER:MAILTO'))
+    const { event } = await add(receive('REQUEST', file))
+    expect(await respond(event.id, uid, 'accepted')).toBe('needs-action')
+  })
+
   test('reads a calendar file itself only if the mail server has no calendars', async () => {
     const messageId = receive('REQUEST', vevent('any'))
     const previewWithout = (missing: string[]) => {

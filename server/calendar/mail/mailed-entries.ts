@@ -22,6 +22,7 @@ import { hasUnquotedUri } from '../conversion/icalendar-text.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { isTooNested } from '../conversion/too-nested.ts'
 import { isProperty, keptProperties } from '../entries/file-form.ts'
+import { withSingleOrganizer } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
@@ -78,7 +79,7 @@ export async function mailedEntries(
     )
   const hasUid = (entry: unknown): entry is JsonObject => isObject(entry) && isCalendarId(entry.uid)
   if (!entries.every(hasUid)) throw invalidFile('A calendar entry is missing its identity.')
-  return { parts, entries: entries.map(asRequest) }
+  return { parts, entries: entries.map(asRequest).map(withSingleOrganizer) }
 }
 
 /**

@@ -57,6 +57,16 @@ test('imports the separate locations of an event from Stalwart, whose main locat
   expect(Object.keys(objectOf((await stored(stalwart!, 'places'))!.locations))).toEqual(['a', 'b'])
 })
 
+test('imports a meeting from KDE, which writes the address of the organizer in two ways', async () => {
+  const [organizer, guests] = ['ORGANIZER:MAILTO:eva@example.org', ['eva@example.org', 'finn@example.org']]
+  const lines = guests.map((guest) => `ATTENDEE;PARTSTAT=ACCEPTED:mailto:${guest}`)
+  const meeting = event('UID:kde', 'DTSTART:20310303T090000Z', 'DURATION:PT1H', organizer, ...lines)
+  for (const server of servers) {
+    await imported(server, file(meeting))
+    expect(Object.keys(objectOf((await stored(server, 'kde'))!.participants))).toHaveLength(2)
+  }
+})
+
 test('imports a series, recognizes it when it is exported and imported again, and replaces it only after a review', async () => {
   for (const server of servers) {
     const series = event(

@@ -11,6 +11,7 @@ import { withFileTimes } from '../conversion/file-times.ts'
 import { isAboutExisting } from '../conversion/icalendar-text.ts'
 import type { ParsedCalendarFile } from '../conversion/parse-calendar-file.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
+import { withSingleOrganizer } from '../entries/series-guests.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { invalidImport } from './import-entry.ts'
 import { readJsonCalendar } from './read-json.ts'
@@ -71,7 +72,7 @@ export async function readIcalendarFile(
   const returnedUids = new Set(entries.map((entry) => (isObject(entry) ? entry.uid : undefined)))
   if (returnedUids.symmetricDifference(uids).size > 0) throw incomplete()
   if (!entries.every(isObject)) return { entries, skipped, unreadable }
-  const corrected = withFileTimes(entries.map(withMailAddresses), file.entries)
+  const corrected = withFileTimes(entries.map(withMailAddresses).map(withSingleOrganizer), file.entries)
   return { entries: isStalwart ? corrected.map(withStandardFileExceptions) : corrected, skipped, unreadable }
 }
 
