@@ -7,7 +7,7 @@ import { richColor } from '../../../shared/lib/rich-text.ts'
 import { ensureLineBelow, leaveImage, separateLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
-import { continueInNewCells } from './tables.ts'
+import { continueInTable } from './tables.ts'
 
 interface PanelProps {
   editor: MessageEditor
@@ -32,12 +32,12 @@ const MAX_TABLE_SIZE = 10
 type Command = (chain: ChainedCommands) => ChainedCommands
 
 const TABLE_ACTIONS: [string, Command][] = [
-  ['Row above', (chain) => chain.addRowBefore().command(continueInNewCells)],
-  ['Row below', (chain) => chain.addRowAfter().command(continueInNewCells)],
-  ['Column before', (chain) => chain.addColumnBefore().command(continueInNewCells)],
-  ['Column after', (chain) => chain.addColumnAfter().command(continueInNewCells)],
-  ['Remove row', (chain) => chain.deleteRow()],
-  ['Remove column', (chain) => chain.deleteColumn()],
+  ['Row above', (chain) => chain.addRowBefore().command(continueInTable)],
+  ['Row below', (chain) => chain.addRowAfter().command(continueInTable)],
+  ['Column before', (chain) => chain.addColumnBefore().command(continueInTable)],
+  ['Column after', (chain) => chain.addColumnAfter().command(continueInTable)],
+  ['Remove row', (chain) => chain.deleteRow().command(continueInTable)],
+  ['Remove column', (chain) => chain.deleteColumn().command(continueInTable)],
   ['Merge cells', (chain) => chain.mergeCells()],
   ['Split cell', (chain) => chain.splitCell()],
   ['Toggle header row', (chain) => chain.toggleHeaderRow()],

@@ -1630,21 +1630,23 @@ test('what is typed after a choice with the mouse belongs to the text', async ()
 })
 
 test.each([
-  ['Row above', ['Dan', '', 'Ola', '4', 'Pim', '5']],
-  ['Row below', ['Ola', '4', 'Dan', '', 'Pim', '5']],
-  ['Column before', ['Dan', 'Ola', '4', '', 'Pim', '5']],
-  ['Column after', ['Ola', 'Dan', '4', 'Pim', '', '5']],
-])('"%s" continues in the first new cell, instead of replacing the selected name', async (action, expected) => {
+  ['Row above', '|Dan||Ola|4|Pim|5'],
+  ['Row below', '|Ola|4|Pim|5|Dan|'],
+  ['Column before', '|Dan|Ola|4||Pim|5'],
+  ['Column after', '|Ola|Dan|4|Pim||5'],
+  ['Remove column', '|4|Dan5'],
+])('typing after "%s" does not replace the selected cells', async (action, expected) => {
   const { text, button, getByRole } = await open(
     '<table><tr><td>Ola</td><td>4</td></tr><tr><td>Pim</td><td>5</td></tr></table>',
   )
-  await userEvent.tripleClick(text.getByText('Ola'))
+  await userEvent.dragAndDrop(text.getByText('Ola'), text.getByText('Pim'))
   await button('More formatting').click()
   const actions = getByRole('combobox', { name: 'Table action' })
   actions.element().dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   await actions.selectOptions(action)
   await userEvent.keyboard('Dan')
-  expect([...text.element().querySelectorAll('td')].map((cell) => cell.textContent)).toEqual(expected)
+  const cells = [...text.element().querySelectorAll('td')]
+  expect(cells.map(({ textContent }) => `|${textContent}`).join('')).toBe(expected)
 })
 
 test('typing after Backspace below a table does not replace the table', async () => {

@@ -97,16 +97,16 @@ function pasteOverSelection(view: EditorView, slice: Slice): boolean {
 }
 
 /**
- * Puts the caret into the first cell of a row or column that was just added. Otherwise, the name that people type next
- * would be added to the one beside it, or replace it if it is selected.
+ * Puts the caret into the first cell of a row or column that was just added, or beside one that was removed. Otherwise,
+ * a name that people type next would be added to the one beside it, or replace all cells that are selected then.
  */
-export const continueInNewCells: Command = ({ tr }) => {
+export const continueInTable: Command = ({ tr }) => {
   let added: number | undefined
   for (const [index, map] of tr.mapping.maps.entries())
     map.forEach((oldStart, oldEnd, start) => {
       if (oldStart === oldEnd) added ??= tr.mapping.slice(index + 1).map(start)
     })
-  if (added !== undefined) tr.setSelection(Selection.near(tr.doc.resolve(added)))
+  tr.setSelection(Selection.near(tr.doc.resolve(added ?? tr.selection.from)))
   return true
 }
 
