@@ -259,6 +259,18 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
   expect(editor.written()).toBe(`<p>Bring:</p>${changed}`)
 })
 
+test('choosing an alignment for an image leaves the lines above and below it together', async () => {
+  const image = '<img src="cid:a@tavro.invalid" alt="">'
+  const html = `<p>Hi<br>Ada</p>${image}<p>Bye<br>Bo</p>`
+  const { text, button, getByLabelText, written } = await open(html, { images: [picture('a')] })
+  await userEvent.click(text.element().querySelector('figure')!)
+  await button('More formatting').click()
+  await getByLabelText('Paragraph alignment').selectOptions('Center')
+  await text.getByText('Bye').click({ position: { x: 0, y: 5 } })
+  await userEvent.keyboard('Good')
+  expect(written()).toBe(html.replace('Bye', 'GoodBye'))
+})
+
 test.each(['Bulleted list', 'Quote'])(
   'a second click on "%s" removes it from a text that is selected as a whole',
   async (name) => {

@@ -31,8 +31,11 @@ export const separateLines: Command = ({ tr, editor }) => {
 /** `keepTogether` only splits the selected lines from the others. */
 export function splitSelectedLines(tr: Transaction, keepTogether = false): void {
   const { $from, $to, from, to } = tr.selection
+  // A selected image has no line around it, and the lines above and below it aren't selected.
+  const start = $from.parent.isTextblock ? $from.start() : from
+  const end = $to.parent.isTextblock ? $to.end() : to
   const breaks: number[] = []
-  tr.doc.nodesBetween($from.start(), $to.end(), (node, position, parent) => {
+  tr.doc.nodesBetween(start, end, (node, position, parent) => {
     if (node.type.name === 'hardBreak' && parent?.type.name === 'paragraph') breaks.push(position)
   })
   const before = breaks.findLast((position) => position < from) ?? 0
