@@ -155,7 +155,7 @@ class MergePlanner {
     const entriesByContent = new Map<string, { id: string; detail: string }[]>()
     const keepsOrder = this.#rulesVersion > 7 && (name === 'emails' || name === 'phones')
     const lastOwnId = keepsOrder ? (Object.keys(objectOf(this.#cards[0]![name])).sort().at(-1) ?? '') : ''
-    const prefix = lastOwnId < 'merge' ? 'merge' : 'z'
+    const prefix = lastOwnId || 'merge'
     let counter = 0
     for (const [index, card] of this.#cards.entries()) {
       const renames: Record<string, string> = {}

@@ -333,7 +333,7 @@ describe('the plan', () => {
     expect(plan.desired).toMatchObject({
       uid: 'u1',
       organizations: { o: { name: 'Pond' }, merge_1_1: { name: 'Lake' } },
-      emails: { e: { address: 'a' }, merge_1_1: { address: 'b' } },
+      emails: { e: { address: 'a' }, e_1_1: { address: 'b' } },
       titles: { t: { organizationId: 'merge_1_1' } },
       localizations: { de: { 'organizations/merge_1_1/name': 'See' } },
     })
@@ -342,8 +342,10 @@ describe('the plan', () => {
 
   test('still writes to the address of the contact that is kept, also if that of a phone has an earlier id', () => {
     const [own, other] = [{ address: 'ann@home.example' }, { address: 'ann@work.example' }]
-    const { emails } = desired({ emails: { tmyc7uv72: own } }, { emails: { k1: other } }).desired
-    expect(contactSummary({ emails }).emails).toMatchObject([own, other])
+    for (const id of ['k2', 'zmyc7uv72']) {
+      const { emails } = desired({ emails: { [id]: own } }, { emails: { k1: other } }).desired
+      expect(contactSummary({ emails }).emails).toMatchObject([own, other])
+    }
   })
 
   test('keeps phone numbers, email addresses and dates once if only their stored form differs', () => {
