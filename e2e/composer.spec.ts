@@ -641,6 +641,18 @@ test('people can go on writing after a click that misses a button', async ({ pag
   await expect(text).toHaveValue('the robes')
 })
 
+test('people can copy the name of an attachment while they are writing', async ({ page, composer }) => {
+  await page.getByRole('button', { name: 'Compose new message' }).click()
+  const fileChooser = page.waitForEvent('filechooser')
+  await composer.getByRole('button', { name: 'Attach files' }).click()
+  await (await fileChooser).setFiles({ name: 'robes.txt', mimeType: 'text/plain', buffer: Buffer.from('Robes') })
+  const name = composer.getByText('robes.txt', { exact: true })
+  await expect(name).toBeVisible()
+  await composer.getByLabel('Message body').click()
+  await name.click({ clickCount: 3 })
+  expect(await page.evaluate(() => String(getSelection()).trim())).toBe('robes.txt')
+})
+
 test('people can go on writing after they have added a missing attachment', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'The plan is attached.' })
   await composer.getByRole('button', { name: 'Send' }).click()
