@@ -1,10 +1,9 @@
 /** A quoted phrase. Phones type “ ” for " ", and some languages have „ “ or « ». */
 const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
-const TERM = new RegExp(`${PHRASE.source}|\\S+`, 'gu')
+/** Sections of a law, such as "§ 40". IMAP servers would find the number alone in nearly all messages. */
+const SECTION = /(?<!\S)(§+\s*\d[\p{L}\p{N}]*)/u
+const TERM = new RegExp(`${PHRASE.source}|${SECTION.source}|\\S+`, 'gu')
 const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p{Ll}\\S*`, 'gu')
-const PHRASE_OR_SECTION = new RegExp(`(${PHRASE.source})|(?<!\\S)§+\\s*\\d[\\p{L}\\p{N}]*`, 'gu')
-/** The words of a longer text are enough to find it, also if it has a line break within "§ 40". */
-const MAX_WORDS_WITH_SECTION = 4
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
@@ -33,16 +32,6 @@ export function toTypedText(text: string): string {
   const typed = expanded.replaceAll('\u00ad', '').normalize()
   const undivided = typed.replace(PHRASE_OR_DIVIDED_WORD, '$1')
   return /\p{L}/u.test(undivided) ? undivided : typed
-}
-
-/**
- * Splits a search for messages into words and phrases. "§ 40" is a phrase: IMAP servers would find the number alone in
- * nearly all messages, such as in their dates.
- */
-export function mailSearchWords(text: string): string[] {
-  const quoted = text.replace(PHRASE_OR_SECTION, (match, phrase) => (phrase === undefined ? `"${match}"` : match))
-  const words = searchWords(quoted)
-  return words.length > MAX_WORDS_WITH_SECTION ? searchWords(text) : words
 }
 
 /**

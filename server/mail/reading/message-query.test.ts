@@ -8,7 +8,6 @@ test.each([
   ['“at the pond”, „am Teich“ « à l’étang »', ['"at the pond"', '"am Teich"', '" à l’étang "']],
   ['27" screens of ארה"ב and 24" ones', ['27"', 'screens', 'of', 'ארה"ב', 'and', '24"', 'ones']],
   ['law § 40, "§ 4 a"', ['law', '"§ 40"', '"§ 4 a"']],
-  ['the law says in § 40', ['the', 'law', 'says', 'in', '40']],
   ['&', ['&']],
 ])('searches for each word of %s separately', (query, words) => {
   expect(messageQuery({ query }).filter).toEqual({ operator: 'AND', conditions: words.map((text) => ({ text })) })

@@ -2,7 +2,7 @@ import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { isId } from '../../jmap/ids.ts'
 import { toIndexedSubject } from '../../jmap/stalwart-search.ts'
 import { Failure } from '../../lib/failure.ts'
-import { mailSearchWords, toTypedText } from '../../lib/search-words.ts'
+import { searchWords, toTypedText } from '../../lib/search-words.ts'
 import { type SpellingsOf, searchConditions, textCondition } from './search-conditions.ts'
 
 export interface MessageListOptions {
@@ -74,7 +74,7 @@ export function messageQuery(
   )
   const folder = !text && conditions.length === 0 && mailboxId ? mailboxId : undefined
   // Mail servers only find the words of one condition within the same field.
-  conditions.push(...mailSearchWords(text).map((word) => textCondition('text', word)))
+  conditions.push(...searchWords(text).map((word) => textCondition('text', word)))
   if (folder) conditions.push({ inMailbox: folder })
   if (excludeMailboxId) conditions.push({ operator: 'NOT', conditions: [{ inMailbox: excludeMailboxId }] })
   conditions.push(...(FILTERS[filter] ?? []))
