@@ -110,6 +110,7 @@ test.each([
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
   [{ text: '(screen) 27”? home.' }, 'curly'],
+  [{ text: '(?)' }, ''],
   [{ text: '"§ 27"' }, 'comma list'],
   [{ text: '"§27"' }, 'comma list'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
