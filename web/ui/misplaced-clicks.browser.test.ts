@@ -150,6 +150,7 @@ test('a slow double click on "Trash (2)" does not delete the open message, too',
 test.each([
   ['Move selected to Trash', '<div class="toast"><button>Undo</button></div>'],
   ['See the full agenda', '<section class="agenda-row"><button>Choir practice</button></section>'],
+  ['Done selecting', '<button class="file-row">Accounts</button>'],
 ])('a slow double click on "%s" does not hit the button that is there now', (name, replacement) => {
   document.body.innerHTML = `<button>${name}</button>`
   const button = document.querySelector('button')!

@@ -6,12 +6,9 @@ const SLOW_DOUBLE_CLICK_MS = 900
 /** A shaking hand moves the mouse this far between both clicks. */
 const DOUBLE_CLICK_PX = 20
 
-/**
- * What people don't mean if it has just appeared under the mouse. But they quickly open one folder inside the other, and
- * take the next step of most dialogs, with clicks in the same place.
- */
+/** Not meant if it has just appeared under the mouse. In most dialogs, people quickly take the next step there. */
 const REPLACEMENTS =
-  ':not(dialog *, .file-row), .run-dialog .dialog-foot > button, .composer button, [aria-label^="Remove "], [aria-label^="Add "]'
+  ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [aria-label^="Remove "], [aria-label^="Add "]'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
@@ -113,8 +110,9 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
   if (!control || control === newControl) return false
   const isInPlace = control.contains(document.elementFromPoint(event.clientX, event.clientY))
   if (!newControl) return !isInPlace || control.matches(':disabled')
-  // People who click a third time want to remove or add several things.
-  return !isInPlace && pressCount === 2 && newControl.matches(REPLACEMENTS)
+  // People quickly open one folder inside the other. Whoever clicks a third time wants to remove or add several things.
+  const isNextFolder = control.matches('.file-row') && newControl.matches('.file-row')
+  return !isInPlace && !isNextFolder && pressCount === 2 && newControl.matches(REPLACEMENTS)
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
