@@ -252,7 +252,9 @@ test('the organizer sees everyone who has declined an occurrence, also after the
   await completeExceptions(host.connection, host.accountId)
   mail.faults.switches.indexLag = 0
   // Both while the organizer is away. Stalwart ignores the second one.
-  for (const one of [ben, cleo]) await one.remove((await one.occurrences())[1]!, 'occurrence', true)
+  await ben.remove((await ben.occurrences())[1]!, 'occurrence', true)
+  for (let count = 0; count < 200; count++) mail.deliver(host.login, `From: ${ben.login}\r\nSubject: Tea\r\n\r\nHi`)
+  await cleo.remove((await cleo.occurrences())[1]!, 'occurrence', true)
   await completeExceptions(host.connection, host.accountId)
   const expectAway = async () => {
     const { participants } = await host.reader.event((await host.occurrences())[1]!.id)

@@ -14,7 +14,7 @@ const MAX_MESSAGES = 200
 /** A guest's clock may be ahead. */
 const CLOCK_TOLERANCE_MS = 5 * 60_000
 const RECEIVED_HEADER = 'header:Received'
-const PROPERTIES = ['id', 'from', 'subject', RECEIVED_HEADER, AUTH_HEADER]
+const PROPERTIES = ['id', 'from', RECEIVED_HEADER, AUTH_HEADER]
 
 /** The reply of a guest to one occurrence of a series. */
 export interface MailedReply {
@@ -34,7 +34,11 @@ export async function repliesInMail(
   const after = new Date(since - CLOCK_TOLERANCE_MS).toISOString()
   const sentByGuest = { operator: 'OR', conditions: guests.map((guest) => ({ from: guest })) }
   const query = mail.call('Email/query', {
-    filter: { operator: 'AND', conditions: [{ after }, { notKeyword: '$junk' }, sentByGuest] },
+    // All programs name the event in the subject of a reply. Guests may also have sent hundreds of other messages.
+    filter: {
+      operator: 'AND',
+      conditions: [{ after }, { notKeyword: '$junk' }, { subject: shortText(series.title) }, sentByGuest],
+    },
     sort: [{ property: 'receivedAt', isAscending: true }],
     limit: MAX_MESSAGES,
   })
@@ -42,9 +46,7 @@ export async function repliesInMail(
   const replies: MailedReply[] = []
   for (const message of objectsIn(messages, 'The messages could not load.')) {
     const guest = senderOf(message)
-    // All programs name the event in the subject of a reply.
-    const mayBeReply = guests.includes(guest) && shortText(message.subject).includes(shortText(series.title).trim())
-    if (!mayBeReply || !isVerified(message, connection.server.authenticationServer)) continue
+    if (!guests.includes(guest) || !isVerified(message, connection.server.authenticationServer)) continue
     for (const entry of await readReplies(mail, String(message.id), series)) {
       const own = participantsOf(entry).find((participant) => participantAddress(participant) === guest)
       if (own) replies.push({ recurrenceId: entry.recurrenceId, guest, participationStatus: own.participationStatus })
