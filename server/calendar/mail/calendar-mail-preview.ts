@@ -19,6 +19,7 @@ import { durationInSeconds, eventFingerprint } from '../reading/event-changes.ts
 import { isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
+import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
@@ -224,7 +225,8 @@ async function findStoredOccurrence(
     limit: MAX_OCCURRENCES,
   })
   const { list } = await calendars.readEvents(resultReference(query, '/ids'), timeZone)
-  const [occurrence, ...others] = list.filter(
+  const unlisted = calendars.isStalwart ? unlistedOccurrences(series, filter.after, filter.before) : []
+  const [occurrence, ...others] = [...list, ...unlisted].filter(
     (event) => event.uid === uid && event.recurrenceId === recurrenceId && event.baseEventId === id,
   )
   return occurrence && others.length === 0 ? { event: { ...series, ...occurrence } } : {}

@@ -363,6 +363,17 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('finds a party until half past two in the night when clocks go forward', async () => {
+    const uid = crypto.randomUUID()
+    const party = (date: string, ...lines: string[]) =>
+      vevent(uid, [`DTSTART;TZID=Europe/Berlin:${date}T200000`, 'DURATION:PT6H30M', ...lines])
+    await add(receive('REQUEST', party('20320320', weekly)))
+    const changed = party('20320327', 'RECURRENCE-ID;TZID=Europe/Berlin:20320327T200000', 'SUMMARY:Dance')
+    expect((await preview(receive('REQUEST', changed))).items).toMatchObject([
+      { match: { event: { recurrenceId: '2032-03-27T20:00:00' } } },
+    ])
+  })
+
   test('offers no update from an invitation that is older than the event in the calendar', async () => {
     const uid = crypto.randomUUID()
     const invite = (sequence: number) =>
