@@ -20,6 +20,7 @@ import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import { separateLines, skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
+import { useFormatMenu } from './use-format-menu.ts'
 
 interface EditorToolbarProps {
   editor: MessageEditor
@@ -68,6 +69,13 @@ export function EditorToolbar(props: EditorToolbarProps) {
     command(framework.chain().focus()).run()
   }
 
+  const styleMenu = useFormatMenu(editor, (value) => {
+    const level = Number(value) as 0 | 2 | 3
+    const chain = framework.chain()
+    const styled = level ? chain.command(separateLines).setHeading({ level }) : chain.setParagraph()
+    styled.run()
+  })
+
   const toggles = (group: Toggle[]) =>
     group.map(([name, label, icon, command]) => (
       <ToolButton
@@ -82,15 +90,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
 
   return (
     <div {...keys} className="rich-text-toolbar" role="group" aria-label="Message formatting">
-      <select
-        aria-label="Paragraph style"
-        value={state.level}
-        disabled={disabled}
-        onChange={({ target }) => {
-          const level = Number(target.value) as 0 | 2 | 3
-          run((chain) => (level ? chain.command(separateLines).setHeading({ level }) : chain.setParagraph()))
-        }}
-      >
+      <select {...styleMenu} aria-label="Paragraph style" value={state.level} disabled={disabled}>
         <option value={0}>Paragraph</option>
         <option value={2}>Heading</option>
         <option value={3}>Subheading</option>

@@ -2,12 +2,13 @@ import type { ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
-import { type MouseEvent, useRef, useState } from 'react'
+import { type MouseEvent, useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { ensureLineBelow, leaveImage, separateLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { continueInTable } from './tables.ts'
+import { useFormatMenu } from './use-format-menu.ts'
 
 interface PanelProps {
   editor: MessageEditor
@@ -140,25 +141,11 @@ interface ChoiceProps {
 }
 
 function Choice({ editor, text, label, value, options, disabled, onChoose }: ChoiceProps) {
-  const isOpenedByPointer = useRef(false)
+  const menu = useFormatMenu(editor, onChoose)
   return (
     <label>
       <span>{text}</span>
-      <select
-        aria-label={label}
-        value={value}
-        disabled={disabled}
-        onPointerDown={() => {
-          isOpenedByPointer.current = true
-        }}
-        onChange={(event) => {
-          onChoose(event.target.value)
-          // The next words would choose other options, such as "Remove row" for "Rebecca". With the keyboard, people may
-          // need several keys for their choice.
-          if (isOpenedByPointer.current) editor.resume()
-          isOpenedByPointer.current = false
-        }}
-      >
+      <select {...menu} aria-label={label} value={value} disabled={disabled}>
         {options.map((option) => (
           <option key={option.value} value={option.value} disabled={option.disabled}>
             {option.label}

@@ -271,6 +271,19 @@ test('choosing an alignment for an image leaves the lines above and below it tog
   expect(written()).toBe(html.replace('Bye', 'GoodBye'))
 })
 
+test('the arrow keys reach each paragraph style, and the caret keeps its place', async () => {
+  const { text, getByLabelText, written } = await open('<p>Wine</p><p>Cheese</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}{End}{Tab}')
+  const menu = getByLabelText('Paragraph style')
+  for (const style of ['Heading', 'Subheading']) {
+    await menu.selectOptions(style)
+    await expect.element(menu).toHaveFocus()
+  }
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}s')
+  expect(written()).toBe('<h3>Wines</h3><p>Cheese</p>')
+})
+
 test.each(['Bulleted list', 'Quote'])(
   'a second click on "%s" removes it from a text that is selected as a whole',
   async (name) => {
