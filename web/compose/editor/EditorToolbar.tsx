@@ -17,7 +17,7 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { separateLines, skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
+import { separateLines, skipLastLine, toggleQuote } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { useFormatMenu } from './use-format-menu.ts'
@@ -44,13 +44,8 @@ const MARKS: Toggle[] = [
   ['strike', 'Strikethrough', Strikethrough, (chain) => chain.toggleStrike()],
 ]
 const BLOCKS: Toggle[] = [
-  ['bulletList', 'Bulleted list', List, (chain) => chain.command(skipLastLine).command(splitLines).toggleBulletList()],
-  [
-    'orderedList',
-    'Numbered list',
-    ListOrdered,
-    (chain) => chain.command(skipLastLine).command(splitLines).toggleOrderedList(),
-  ],
+  ['bulletList', 'Bulleted list', List, (chain) => chain.toggleBulletList()],
+  ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.toggleOrderedList()],
   [
     'blockquote',
     'Quote',

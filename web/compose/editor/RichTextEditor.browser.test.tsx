@@ -225,12 +225,13 @@ test('typed and pasted text is not read as Markdown, except for lists that are t
   expect(written()).toMatch('<ul><li>eggs</li></ul><p>15. May</p><ol><li>row</li></ol>')
 })
 
-test('each line of pasted text becomes a list item', async () => {
+test.each(['the button', 'a shortcut'])('each line of pasted text becomes a list item with %s', async (way) => {
   const { text, button, written } = await open('')
   await text.click()
   paste(text.element(), 'Bring:\neggs\nmilk\nThanks', 'text/plain')
   await userEvent.keyboard('{ArrowUp}{Shift>}{ArrowUp}{/Shift}')
-  await button('Bulleted list').click()
+  if (way === 'the button') await button('Bulleted list').click()
+  else await userEvent.keyboard('{Control>}{Shift>}8{/Shift}{/Control}')
   expect(written()).toBe('<p>Bring:</p><ul><li>eggs</li><li>milk</li></ul><p>Thanks</p>')
 })
 
