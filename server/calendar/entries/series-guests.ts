@@ -31,7 +31,8 @@ export function withSingleOrganizer(entry: JsonObject): JsonObject {
   const changed = withOverrides(entry, withSingleOrganizer)
   const guests = guestsOf(entry)
   const [organizerId, organizer] = guests.find(([, guest]) => isOrganizer(guest)) ?? []
-  if (!organizerId || !organizer) return changed
+  // Some programs write only the names of people.
+  if (!organizerId || !organizer || !participantAddress(organizer)) return changed
   const isSamePerson = ([id, guest]: GuestEntry) =>
     id !== organizerId && participantAddress(guest) === participantAddress(organizer)
   const [id, guest] = guests.find(isSamePerson) ?? []

@@ -67,6 +67,15 @@ test('imports a meeting from KDE, which writes the address of the organizer in t
   }
 })
 
+test('imports the guests of a meeting in which nobody has an address', async () => {
+  const people = ['ORGANIZER;CN=Eva:MAILTO:', 'ATTENDEE;CN=Finn:mailto:']
+  const meeting = event('UID:addressless', 'DTSTART:20310303T090000Z', 'DURATION:PT1H', ...people)
+  for (const server of servers) {
+    await imported(server, file(meeting))
+    expect(Object.keys(objectOf((await stored(server, 'addressless'))!.participants))).toHaveLength(2)
+  }
+})
+
 test('imports a series, recognizes it when it is exported and imported again, and replaces it only after a review', async () => {
   for (const server of servers) {
     const series = event(
