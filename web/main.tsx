@@ -11,6 +11,7 @@ import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { isSecurePage, urlParameter } from './lib/page-url.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
+import { acceptUnsteadyLabelClicks } from './ui/label-clicks.ts'
 import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
 import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
@@ -39,6 +40,7 @@ const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
 ignoreMisplacedClicks()
+acceptUnsteadyLabelClicks()
 ignoreMisplacedKeys()
 returnToTextAfterTab()
 if (isDesktopShell())
