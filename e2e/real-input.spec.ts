@@ -86,6 +86,8 @@ test('what is typed after Tab stays in the message', async ({ page }) => {
   const typeAmount = async () => {
     await page.keyboard.type('Oars:')
     await page.keyboard.press('Tab')
+    // Safari forgets where the caret was in formatted text.
+    await page.evaluate(() => getSelection()!.removeAllRanges())
     await page.keyboard.type('Two of them')
   }
   await page.locator('.message-row').first().click()

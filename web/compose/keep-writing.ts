@@ -1,5 +1,6 @@
 import type { MouseEvent } from 'react'
 import { isTouchScreen } from '../lib/touch-screen.ts'
+import { rememberCaret } from '../ui/remember-caret.ts'
 
 const TEXT = 'input, textarea, [contenteditable="true"]'
 
@@ -15,13 +16,9 @@ export function keepWriting(event: MouseEvent): void {
   }
   const text = document.activeElement
   if (!(text instanceof HTMLElement) || !text.matches(TEXT)) return
-  const selection = getSelection()!
-  // Browsers only remember the caret of fields.
-  const caret = text.isContentEditable && selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : null
+  const resume = rememberCaret(text)
   const returnToText = ({ key }: KeyboardEvent) => {
-    if (key.length > 1 || document.activeElement?.matches(`${TEXT}, select`)) return
-    text.focus()
-    if (caret) selection.setBaseAndExtent(caret.startContainer, caret.startOffset, caret.endContainer, caret.endOffset)
+    if (key.length === 1 && !document.activeElement?.matches(`${TEXT}, select`)) resume()
   }
   document.addEventListener('keydown', returnToText, { capture: true, once: true })
 }

@@ -1,4 +1,5 @@
 import { insertText } from './insert-text.ts'
+import { rememberCaret } from './remember-caret.ts'
 
 /** People who want to leave a text look, or listen, where Tab has led before they press the next key. */
 const PAUSE_MS = 1500
@@ -14,7 +15,7 @@ const FIELD = `${TEXT_FIELD}, select`
  * typed right after Tab goes back to the text, indented.
  */
 export function returnToTextAfterTab(): void {
-  let left: { text: HTMLElement; tabs: number; timeStamp: number } | undefined
+  let left: { resume(): void; tabs: number; timeStamp: number } | undefined
 
   const keyDown = (event: KeyboardEvent) => {
     const { key, target, timeStamp } = event
@@ -22,8 +23,9 @@ export function returnToTextAfterTab(): void {
     if (key === 'Shift') return
     const element = target as HTMLElement
     if (key === 'Tab' && !event.shiftKey) {
-      const text = element.closest<HTMLElement>(MESSAGE_TEXT) ?? left?.text
-      left = text && { text, tabs: (left?.tabs ?? 0) + 1, timeStamp }
+      const text = element.closest<HTMLElement>(MESSAGE_TEXT)
+      const resume = text ? rememberCaret(text) : left?.resume
+      left = resume && { resume, tabs: (left?.tabs ?? 0) + 1, timeStamp }
       return
     }
     const isTyped = key.length === 1 && key !== ' ' && !event.ctrlKey && !event.metaKey && !event.altKey
@@ -34,7 +36,7 @@ export function returnToTextAfterTab(): void {
       !element.closest(left.tabs > 1 ? FIELD : TEXT_FIELD)
     ) {
       event.stopPropagation()
-      left.text.focus()
+      left.resume()
       insertText('    '.repeat(left.tabs))
     }
     left = undefined
