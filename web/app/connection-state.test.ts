@@ -33,15 +33,16 @@ test('asks to sign in again when the visible mailbox expires, and keeps expired 
   expect(isExpired(refreshed, mira)).toBe(true)
 })
 
-test('asks to sign in again to all inboxes only once none of them is left, or if there is unsaved work', () => {
+test('asks to sign in again to all inboxes only once none of them is left, or if work cannot be saved', () => {
   const inAllInboxes = { ...initial, allInboxes: true }
-  expect(withHealthNotice(inAllInboxes, expiryNotice(mira), true).suspended?.session).toBe(mira)
   const afterOwn = withHealthNotice(inAllInboxes, expiryNotice(mira))
   expect(afterOwn.active).toBe(mira)
-  // What is written now is written in the other mailbox, unless saving shows that it isn't.
-  expect(withHealthNotice(afterOwn, expiryNotice(mira), true).active).toBe(mira)
-  const afterSaving = withHealthNotice(afterOwn, { ...expiryNotice(mira), isWrite: true }, true)
-  expect(afterSaving.suspended?.session).toBe(mira)
+  // The user may be writing in the other mailbox.
+  expect(withHealthNotice(inAllInboxes, expiryNotice(mira), true).active).toBe(mira)
+  for (const state of [inAllInboxes, afterOwn]) {
+    const afterSaving = withHealthNotice(state, { ...expiryNotice(mira), isWrite: true }, true)
+    expect(afterSaving.suspended?.session).toBe(mira)
+  }
   const afterBoth = withHealthNotice(afterOwn, expiryNotice(jonas))
   expect(afterBoth).toMatchObject({ active: null, dialogOpen: true, form: { username: 'mira' }, allInboxes: true })
 })

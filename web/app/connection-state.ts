@@ -194,14 +194,14 @@ export function withListedSessions(state: ConnectionState, items: PublicSession[
 /**
  * Returns the state after a change of a connection's health. If the active session has expired, the user is asked to
  * sign in again. While all inboxes are shown together, the other mailboxes stay available, so all must have expired,
- * unless there is unsaved work that may need this one. Work that was started later only needs it if it can't be saved.
+ * unless there is unsaved work that can't be saved without this one.
  */
 export function withHealthNotice(state: ConnectionState, notice: HealthNotice, isMailboxBusy = false): ConnectionState {
   const { active } = state
   const health = updateHealth(state.health, state.sessions, notice)
   const newState = health === state.health ? state : { ...state, health }
   if (notice.status || !active) return newState
-  const isNeeded = isMailboxBusy && isForSession(notice, active) && (notice.isWrite || !isExpired(state, active))
+  const isNeeded = isMailboxBusy && notice.isWrite && isForSession(notice, active)
   const shown = showsAllInboxes(state) && !isNeeded ? connectionList(state) : [active]
   if (!shown.every((session) => isForSession(notice, session) || isExpired(newState, session))) return newState
   const { serverId, username } = active
