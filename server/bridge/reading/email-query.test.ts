@@ -110,6 +110,7 @@ test.each([
   [{ text: '"has a 27” screen and the pond at home"' }, 'curly'],
   [{ text: '27"' }, 'curly'],
   [{ text: '(screen) 27”? home.' }, 'curly'],
+  [{ text: 'law.pdf.' }, 'list'],
   [{ text: '(?)' }, ''],
   [{ text: '"§ 27"' }, 'comma list'],
   [{ text: '"§27"' }, 'comma list'],
@@ -120,7 +121,7 @@ test.each([
   const { findSubjects } = mailboxWith([
     { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
     { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
-    { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27` },
+    { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27 in law.pdf` },
     { subject: 'comma', minutes: 3, more: `${from('Ștefan')}§27` },
     { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
   ])

@@ -14,7 +14,7 @@ const MAX_PHRASE_LENGTH = 30
  * Punctuation around a word, as in "(draft)" or a dictated "contract." Short words such as "No." keep their period, since
  * they would be found in nearly all messages.
  */
-const PUNCTUATION = /^[([]+(?=.*[\p{L}\p{N}])|(?<=[\p{L}\p{N}].*)[,;:?!)]+$|(?<=\p{L}{4})\p{P}+$/gu
+const PUNCTUATION = /^[([]+(?=.*[\p{L}\p{N}])|(?<=[\p{L}\p{N}].*)[,;:?!)]+$|(?<=\S{4})\p{P}+$/gu
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
