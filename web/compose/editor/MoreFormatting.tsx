@@ -2,7 +2,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
-import { type MouseEvent, useState } from 'react'
+import { type KeyboardEvent, type MouseEvent, useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { ensureLineBelow, leaveImage, separateLines } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
@@ -138,14 +138,15 @@ interface ChoiceProps {
   options: { value: string; label: string; disabled?: boolean }[]
   disabled: boolean
   onChoose(value: string): void
+  onKeyDown?(event: KeyboardEvent<HTMLSelectElement>): void
 }
 
-function Choice({ editor, text, label, value, options, disabled, onChoose }: ChoiceProps) {
+function Choice({ editor, text, label, value, options, disabled, onChoose, onKeyDown }: ChoiceProps) {
   const menu = useFormatMenu(editor, onChoose)
   return (
     <label>
       <span>{text}</span>
-      <select {...menu} aria-label={label} value={value} disabled={disabled}>
+      <select {...menu} aria-label={label} value={value} disabled={disabled} onKeyDown={onKeyDown}>
         {options.map((option) => (
           <option key={option.value} value={option.value} disabled={option.disabled}>
             {option.label}
@@ -232,8 +233,19 @@ function TableActions({ editor, disabled }: PanelProps) {
         const command = TABLE_ACTIONS.find(([label]) => label === color)?.[1]
         if (command) command(asUndoStep(framework.chain())).run()
       }}
+      onKeyDown={openMenu}
     />
   )
+}
+
+/** While a menu is closed, each arrow key and letter chooses an option, and would add another row. So they open it. */
+function openMenu(event: KeyboardEvent<HTMLSelectElement>): void {
+  const { key, ctrlKey, altKey, metaKey, currentTarget: menu } = event
+  const choosesOption = key === 'ArrowDown' || key === 'ArrowUp' || (key.length === 1 && key !== ' ')
+  // On Macs, the keys open it anyway, and Safari doesn't know `showPicker`.
+  if (!choosesOption || ctrlKey || altKey || metaKey || !('showPicker' in menu)) return
+  event.preventDefault()
+  menu.showPicker()
 }
 
 function TableInsert({ editor: { framework }, disabled }: PanelProps) {

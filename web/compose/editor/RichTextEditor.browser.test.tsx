@@ -1638,6 +1638,17 @@ test('tables have a limited size, and each change to them can be undone separate
   expect(written()).toBe('<p>x</p>')
 })
 
+test('an arrow key opens the table actions, instead of adding a row', async () => {
+  const { text, button, getByRole } = await open('<table><tr><td>Ola</td></tr></table>')
+  await text.getByText('Ola').click()
+  await button('More formatting').click()
+  const menu = getByRole('combobox', { name: 'Table action' }).element() as HTMLSelectElement
+  menu.focus()
+  await userEvent.keyboard('{ArrowDown}')
+  expect(text.element().querySelectorAll('tr')).toHaveLength(1)
+  await userEvent.keyboard('{Escape}')
+})
+
 test('what is typed after a choice with the mouse belongs to the text', async () => {
   const { text, button, getByRole, getByLabelText, written } = await open('<table><tr><td>Ola</td></tr></table>')
   await text.getByText('Ola').click({ position: { x: 0, y: 5 } })
