@@ -349,13 +349,14 @@ test.each([
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
   ['text', '"§ 311"', 'Plan'],
+  ['text', '"§ 40"', ''],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
     (subject): TestMessage => ({ subject }),
   )
   const plan = {
     subject: 'Plan',
-    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n§311\r\nanna@xn--bcher-kva.test\r\n',
+    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n§311 um 8:40\r\nanna@xn--bcher-kva.test\r\n',
   }
   const { mailbox, findSubjects } = mailboxWith([...messages, plan])
   for (const method of ['sort', 'search'] as const) {
