@@ -6,8 +6,8 @@ import { asText, headerValues, parseHeaders } from '../../mime/headers.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 import type { MessageFilter } from './matches.ts'
 
-/** Shorter texts occur in almost every message, except sections of a law such as "§ 311". */
-const SEARCHABLE = /[a-z0-9]{4}|§\s*\d{3}/i
+/** Shorter texts occur in almost every message, except sections of a law such as "§ 40". */
+const SEARCHABLE = /[a-z0-9]{4}|§/i
 /** With this many others, such as in a quoted sentence, the short words aren't needed to find the right messages. */
 const ENOUGH_WORDS = 3
 /** Reading so few messages doesn't block other requests for long. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { domainForms } from '../../lib/international-domains.ts'
+import { searchWords } from '../../lib/search-words.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { mailboxId, parseEmailId } from '../ids.ts'
 import { testAccount } from '../testing.ts'
@@ -349,14 +350,14 @@ test.each([
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
   ['text', '"§ 311"', 'Plan'],
-  ['text', '"§ 40"', ''],
+  ['text', '"§ 40" Mühle', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
     (subject): TestMessage => ({ subject }),
   )
   const plan = {
     subject: 'Plan',
-    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n§311 um 8:40\r\nanna@xn--bcher-kva.test\r\n',
+    more: '\r\nWir treffen uns für das Foto\r\nan der Mühle.\r\n§311 und §40\r\nanna@xn--bcher-kva.test\r\n',
   }
   const { mailbox, findSubjects } = mailboxWith([...messages, plan])
   for (const method of ['sort', 'search'] as const) {
@@ -366,7 +367,7 @@ test.each([
       return ask.call(mailbox, path, node)
     }
   }
-  const words = value.startsWith('"') ? [value] : value.split(' ')
+  const words = searchWords(value)
   const conditions = words.map((word) => {
     const forms = domainForms(word).map((form) => ({ [field]: form }))
     return forms.length > 1 ? { operator: 'OR', conditions: forms } : forms[0]
