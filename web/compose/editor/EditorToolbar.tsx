@@ -17,7 +17,6 @@ import {
   Undo2,
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
-import { separateLines, skipLastLine, toggleQuote } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { useFormatMenu } from './use-format-menu.ts'
@@ -46,12 +45,7 @@ const MARKS: Toggle[] = [
 const BLOCKS: Toggle[] = [
   ['bulletList', 'Bulleted list', List, (chain) => chain.toggleBulletList()],
   ['orderedList', 'Numbered list', ListOrdered, (chain) => chain.toggleOrderedList()],
-  [
-    'blockquote',
-    'Quote',
-    TextQuote,
-    (chain) => chain.command(skipLastLine).command(separateLines).command(toggleQuote),
-  ],
+  ['blockquote', 'Quote', TextQuote, (chain) => chain.toggleBlockquote()],
 ]
 
 export function EditorToolbar(props: EditorToolbarProps) {
@@ -67,7 +61,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
   const styleMenu = useFormatMenu(editor, (value) => {
     const level = Number(value) as 0 | 2 | 3
     const chain = framework.chain()
-    const styled = level ? chain.command(separateLines).setHeading({ level }) : chain.setParagraph()
+    const styled = level ? chain.setHeading({ level }) : chain.setParagraph()
     styled.run()
   })
 

@@ -4,7 +4,7 @@ import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, useState } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
-import { ensureLineBelow, leaveImage, separateLines } from './line-commands.ts'
+import { ensureLineBelow, leaveImage } from './line-commands.ts'
 import type { MessageEditor } from './message-editor.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { continueInTable } from './tables.ts'
@@ -79,7 +79,7 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
         value={state.alignment}
         options={ALIGNMENTS}
         disabled={disabled}
-        onChoose={(alignment) => run((chain) => chain.command(separateLines).setTextAlign(alignment))}
+        onChoose={(alignment) => run((chain) => chain.setTextAlign(alignment))}
       />
       <ColorChoice
         editor={editor}

@@ -252,6 +252,17 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
     '<p style="text-align: center">Wine<br>Cheese</p><p>Thanks</p>',
   ],
   ['A typed bullet', () => userEvent.keyboard('- '), '<ul><li>Wine</li></ul><p>Cheese<br>Thanks</p>'],
+  [
+    'Ctrl+Shift+B',
+    () => userEvent.keyboard('{Control>}{Shift>}b{/Shift}{/Control}'),
+    '<blockquote><p>Wine</p></blockquote><p>Cheese<br>Thanks</p>',
+  ],
+  [
+    'Ctrl+Shift+E',
+    () => userEvent.keyboard('{Control>}{Shift>}e{/Shift}{/Control}'),
+    '<p style="text-align: center">Wine</p><p>Cheese<br>Thanks</p>',
+  ],
+  ['Ctrl+Alt+2', () => userEvent.keyboard('{Control>}{Alt>}2{/Alt}{/Control}'), '<h2>Wine</h2><p>Cheese<br>Thanks</p>'],
 ])('%s only changes the selected lines of text that was written as plain text', async (_, format, changed) => {
   const editor = await open('<p>Bring:<br>Wine<br>Cheese<br>Thanks</p>')
   await editor.text.click()

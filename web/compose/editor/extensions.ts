@@ -1,5 +1,4 @@
 import { Extension, type Extensions } from '@tiptap/core'
-import { TextAlign } from '@tiptap/extension-text-align'
 import { TextStyleKit } from '@tiptap/extension-text-style'
 import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -22,6 +21,7 @@ import {
   moveToEdge,
   startNextItem,
 } from './line-commands.ts'
+import { LineAlignment, LineFormats } from './line-formats.ts'
 import { BulletedList, NumberedList } from './lists.ts'
 import { SelectAll } from './select-all.ts'
 import { tableExtensions } from './tables.ts'
@@ -104,7 +104,8 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     NumberedList,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,
-    TextAlign.configure({ types: ['heading', 'paragraph'] }),
+    LineAlignment,
+    LineFormats,
     ...tableExtensions,
     CaretAtImages,
     ChosenFormat,

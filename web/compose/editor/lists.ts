@@ -1,25 +1,17 @@
-import { type Command, InputRule, wrappingInputRule } from '@tiptap/core'
+import { InputRule, wrappingInputRule } from '@tiptap/core'
 import { BulletList, OrderedList } from '@tiptap/extension-list'
-import { skipLastLine, splitLines } from './line-commands.ts'
+import { splitLines } from './line-commands.ts'
 
 /** The `list-style-type` for each `type` of an `ol` element. */
 const STYLES: Record<string, string> = { a: 'lower-alpha', A: 'upper-alpha', i: 'lower-roman', I: 'upper-roman' }
 
 export const BulletedList = BulletList.extend({
-  addCommands() {
-    const { toggleBulletList } = this.parent!()
-    return { toggleBulletList: () => forEachLine(toggleBulletList!()) }
-  },
   addInputRules() {
     return this.parent!().map(forOneLine)
   },
 })
 
 export const NumberedList = OrderedList.extend({
-  addCommands() {
-    const { toggleOrderedList } = this.parent!()
-    return { toggleOrderedList: () => forEachLine(toggleOrderedList!()) }
-  },
   // Tiptap would turn pasted plain text such as "1. May" into a list.
   addProseMirrorPlugins: () => [],
   // Tiptap would also start a list at 15 when a date is typed: "15. Mai".
@@ -33,11 +25,6 @@ export const NumberedList = OrderedList.extend({
     return ['ol', { ...HTMLAttributes, start: start === 1 ? null : start, style }, 0]
   },
 })
-
-/** Makes an item of each selected line, also in text that was written as plain text or pasted. */
-function forEachLine(toggleList: Command): Command {
-  return ({ chain }) => chain().command(skipLastLine).command(splitLines).command(toggleList).run()
-}
 
 /**
  * Makes an item of the line in which its marker is typed, and only of that line. Text that was written as plain text or
