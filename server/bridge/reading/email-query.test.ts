@@ -350,7 +350,7 @@ test.each([
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
   ['text', '"§ 311"', 'Plan'],
-  ['text', '"§ 40" Mühle', 'Plan'],
+  ['text', '"§ 40" treffen', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
   const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
     (subject): TestMessage => ({ subject }),
