@@ -99,6 +99,7 @@ const subjects = [
   'Re: [Order 7]',
   'Piaţa',
   'YILDIZ BİLGİ',
+  'Flight to 東京',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -180,6 +181,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['AW: [Order 7]', 5],
     ['piața', 6],
     ['yıldız bilgi', 7],
+    ['東京', 8],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -5,29 +5,35 @@ export function wordsOf(text: string): Set<string> {
   return new Set(stemsOf(text))
 }
 
-const KANA = /[\p{Script=Hiragana}\p{Script=Katakana}]/u
-
 /** The words of a search, and the phrases in quotes. */
 export interface SearchTerms {
   words: ReadonlySet<string>
   phrases: readonly string[]
-  /** Stalwart finds Chinese characters in Japanese texts only if the search has the prefix "ja:". */
-  isChinese: boolean
+  /** Stalwart finds Chinese characters only in texts of the same language. A search can have it as a prefix, "ja:". */
+  language?: string
 }
 
 export function parseSearch(searchWithLanguage: string): SearchTerms {
-  const search = searchWithLanguage.replace(/^ja:/, '')
-  const isChinese = search === searchWithLanguage && /\p{Script=Han}/u.test(search) && !KANA.test(search)
+  const [, prefix, search = ''] = /^(?:(ja|en):)?(.*)$/s.exec(searchWithLanguage) ?? []
   const phrases = [...search.matchAll(/"([^"]*)"/g)].map(([, phrase]) => stemsOf(phrase!))
-  return { words: wordsOf(search), phrases: phrases.filter(({ length }) => length > 1).map(joinWords), isChinese }
+  return {
+    words: wordsOf(search),
+    phrases: phrases.filter(({ length }) => length > 1).map(joinWords),
+    ...(/\p{Script=Han}/u.test(search) && { language: prefix ?? languageOf(search) }),
+  }
+}
+
+function languageOf(text: string): string {
+  if (/\p{Script=Latin}{2}/u.test(text)) return 'en'
+  return /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) ? 'ja' : 'zh'
 }
 
 /**
  * Whether a text contains all words and phrases. A search without words has no results. Most texts are ruled out before
  * they are split into words.
  */
-export function matchesSearch(text: string, { words, phrases, isChinese }: SearchTerms): boolean {
-  if (words.size === 0 || (isChinese && KANA.test(text))) return false
+export function matchesSearch(text: string, { words, phrases, language }: SearchTerms): boolean {
+  if (words.size === 0 || (language && language !== languageOf(text))) return false
   const normalized = normalizeText(text)
   if (![...words].every((word) => normalized.includes(word))) return false
   const textStems = stemsOf(text)

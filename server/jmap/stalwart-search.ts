@@ -47,9 +47,10 @@ function extendedConditions(field: string, text: unknown): { field: string; cond
 }
 
 function indexedSpellings(word: string, hasLanguage: boolean): string[] {
-  // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts.
-  const japanese = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`] : []
-  return [...new Set([word, ...romanianSpellings(word), ...turkishSpellings(word), ...japanese])]
+  // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts. In texts of
+  // other languages, such as "Flight to 東京", it doesn't split them.
+  const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`, `en:${word}`] : []
+  return [...new Set([word, ...romanianSpellings(word), ...turkishSpellings(word), ...inOtherTexts])]
 }
 
 /**
