@@ -217,18 +217,25 @@ test('an all-day series keeps all its days when a guest declines one of them', a
   newRecipients()
 })
 
-test('an exception that only has the response of a guest gets a time and title with the next change, as Thunderbird needs them', async () => {
-  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
-  await ben.remove((await ben.occurrences())[1]!, 'occurrence', true)
-  await host.change({ description: 'Bring tea' })
-  const { content } = mail.account(host.login).calendars.events.all().at(-1)!
-  expect(Object.values(content.recurrenceOverrides as JsonObject)).toMatchObject([
-    { title: 'Choir', start: '2032-05-10T10:00:00', duration: 'PT1H' },
-  ])
-  await host.change({ kind: 'delete' })
-  await ben.remove((await ben.occurrences())[0]!, 'series')
-  newRecipients()
-})
+test.each([
+  ['with the next change', () => host.change({ description: 'Bring tea' })],
+  ['while Tavro is open', () => completeExceptions(host.connection, host.accountId)],
+])(
+  'an exception that only has the response of a guest gets a time and title %s, as Thunderbird needs them',
+  async (_, complete) => {
+    await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+    await completeExceptions(host.connection, host.accountId)
+    await ben.remove((await ben.occurrences())[1]!, 'occurrence', true)
+    await complete()
+    const { content } = mail.account(host.login).calendars.events.all().at(-1)!
+    expect(Object.values(content.recurrenceOverrides as JsonObject)).toMatchObject([
+      { title: 'Choir', start: '2032-05-10T10:00:00', duration: 'PT1H' },
+    ])
+    await host.change({ kind: 'delete' })
+    await ben.remove((await ben.occurrences())[0]!, 'series')
+    newRecipients()
+  },
+)
 
 test('the organizer keeps the reminder of an occurrence to which a guest has responded', async () => {
   const reminder = { mode: 'before', minutes: 10 }
@@ -330,6 +337,7 @@ test('a late reply to an occurrence at its old time does not invite everyone to 
   await host.change({ start: '2032-05-03T12:00:00', end: '2032-05-03T13:00:00' })
   const participants = { b: { calendarAddress: `mailto:${ben.login}`, participationStatus: 'declined' } }
   await changeElsewhere({ recurrenceOverrides: { '2032-05-10T10:00:00': { participants, sequence: 1 } } })
+  await completeExceptions(host.connection, host.accountId)
   const starts = async (person: Person) => (await person.occurrences()).map(({ start }) => start)
   const agreed = ['2032-05-03T12:00:00', '2032-05-10T12:00:00']
   expect(await starts(host)).toEqual(agreed)

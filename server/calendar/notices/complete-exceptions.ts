@@ -1,5 +1,5 @@
 import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
@@ -11,7 +11,7 @@ import { participantAddress } from '../entries/guest-address.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
-import { isComplete } from '../recurrence/series-occurrences.ts'
+import { isReply } from '../recurrence/series-occurrences.ts'
 import { CalendarActions, EVENT_WRITE_FAILURES } from '../writing/calendar-actions.ts'
 
 /** For reminders. Guests may reply much earlier. */
@@ -43,7 +43,8 @@ const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: ne
  * Completes exceptions that others have created on Stalwart. If an organizer changes an occurrence, it loses its
  * reminders in the calendars of the guests: upcoming ones get those of the series. If a guest responds to one
  * occurrence, the exception in the calendar of the organizer has no other guests, and their responses are ignored: these
- * guests are added, with what they have responded meanwhile.
+ * guests are added, with what they have responded meanwhile. Each write also adds the time and title of the occurrence,
+ * without which Thunderbird and KDE don't show it.
  */
 export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
@@ -58,10 +59,10 @@ export async function completeExceptions(connection: JmapConnection, accountId: 
   const failures: unknown[] = []
   for (const series of objectsIn(response, 'The events could not load.')) {
     const withoutReminders = occurrencesWithoutReminders(series).filter((date) => !reminded.has(keyOf(series, date)))
-    const lacksGuests = occurrencesWithoutGuests(series).length > 0
-    if (withoutReminders.length === 0 && !lacksGuests) continue
+    const hasOnlyReplies = occurrencesWithOnlyReplies(series).length > 0
+    if (withoutReminders.length === 0 && !hasOnlyReplies) continue
     try {
-      if (lacksGuests) await addGuests(actions, series)
+      if (hasOnlyReplies) await completeReplies(actions, series)
       else await addReminders(actions, String(series.id), withoutReminders)
       for (const date of withoutReminders) reminded.add(keyOf(series, date))
     } catch (error) {
@@ -124,10 +125,10 @@ function addReminders(actions: CalendarActions, id: string, dates: string[]): Pr
   })
 }
 
-async function addGuests(actions: CalendarActions, series: JsonObject): Promise<void> {
+async function completeReplies(actions: CalendarActions, series: JsonObject): Promise<void> {
   const replies = await ignoredReplies(actions, series)
   return writeExceptions(actions, String(series.id), (current, overrides) =>
-    occurrencesWithoutGuests(current).map((date) => {
+    occurrencesWithOnlyReplies(current).map((date) => {
       const replied = replies.filter(({ recurrenceId }) => recurrenceId === date)
       return [date, withReplies(withAllGuests(overrides[date]!, current), replied)]
     }),
@@ -136,13 +137,15 @@ async function addGuests(actions: CalendarActions, series: JsonObject): Promise<
 
 /** The replies that have arrived since somebody was the first to reply to an occurrence. */
 async function ignoredReplies({ calendars }: CalendarActions, series: JsonObject): Promise<MailedReply[]> {
-  const exceptions = occurrencesWithoutGuests(series).map((date) => overridesOf(series)[date]!)
+  const exceptions = occurrencesWithOnlyReplies(series).map((date) => overridesOf(series)[date]!)
   const since = Math.min(...exceptions.map(({ updated }) => Date.parse(String(updated)) || Date.now()))
   const guests = participantsOf(series).map(participantAddress)
   return repliesInMail(calendars, series, guests, since)
 }
 
 function withReplies(exception: OverridePatch, replies: MailedReply[]): OverridePatch {
+  // A late reply, to a time that the occurrence no longer has.
+  if (exception.excluded === true) return exception
   const statuses = new Map(replies.map(({ guest, participationStatus }) => [guest, participationStatus]))
   const guests = Object.entries(exception.participants as Record<string, JsonObject>).map(([id, guest]) => {
     const participationStatus = guest.participationStatus ?? statuses.get(participantAddress(guest))
@@ -152,18 +155,15 @@ function withReplies(exception: OverridePatch, replies: MailedReply[]): Override
 }
 
 /**
- * The upcoming occurrences of the user's own meeting to which some guests have responded, and where others are missing.
- * With many guests, these are only the next ones, as the mail server stores at most half a megabyte for a meeting.
+ * The upcoming occurrences of the user's own meeting to which guests have responded, and for which Stalwart has stored
+ * nothing else. With many guests, these are only the next ones, as it stores at most half a megabyte for a meeting.
  */
-function occurrencesWithoutGuests(series: JsonObject): string[] {
+function occurrencesWithOnlyReplies(series: JsonObject): string[] {
   if (series.isOrigin !== true || spansTooManyYears(series)) return []
   const now = formatLocalTime(nowInZoneOf(series))
   const upcoming = Object.entries(overridesOf(series)).filter(([date]) => date > now)
   const next = upcoming.sort(([a], [b]) => (a < b ? -1 : 1)).slice(0, MAX_GUEST_ENTRIES / participantsOf(series).length)
-  return next.flatMap(([date, patch]) => {
-    const isResponse = isObject(patch.participants) && !isComplete(patch)
-    return isResponse && withAllGuests(patch, series) !== patch ? [date] : []
-  })
+  return next.flatMap(([date, patch]) => (isReply(patch) ? [date] : []))
 }
 
 function nowInZoneOf({ timeZone }: JsonObject): Temporal.ZonedDateTime {
