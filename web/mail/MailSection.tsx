@@ -13,7 +13,7 @@ import { MessageReader } from './reader/MessageReader.tsx'
 import { useRuleWarnings } from './rules/use-rule-warnings.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
-import { focusAfterRemoval, followToReader, rowToFocus } from './workspace-focus.ts'
+import { focusAfterRemoval, followToReader, listFocusTarget } from './workspace-focus.ts'
 import '../ui/panel.css'
 import './mail-workspace.css'
 
@@ -87,7 +87,7 @@ function useListFocus(waiting: boolean): void {
     isFirst.current = false
     const { activeElement } = document
     if (activeElement === document.body && !document.querySelector('dialog[open]'))
-      rowToFocus()?.focus({ preventScroll: true, ...visibility })
+      listFocusTarget()?.focus({ preventScroll: true, ...visibility })
   }, [waiting])
 }
 

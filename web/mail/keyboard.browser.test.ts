@@ -108,16 +108,20 @@ test('F6 moves through the visible panes and restores the focus in each', () => 
   expect(document.activeElement?.textContent).toBe('One')
 })
 
-test('the focus moves to the message above after the last one is removed in the reader', async () => {
+test('the focus moves to the message above after the last one is removed in the reader, and to the empty list', async () => {
   const [row, reader] = [document.querySelector('li')!, document.querySelector('.reader-pane')!]
   row.insertAdjacentHTML('beforebegin', '<li class="message-row" tabindex="0">Above</li>')
+  row.closest('ul')!.insertAdjacentHTML('beforebegin', '<button>Unread</button>')
   reader.innerHTML = '<button>Trash</button>'
   reader.removeAttribute('hidden')
   const button = reader.querySelector('button')!
-  button.focus()
-  keepFocus(() => {
-    row.remove()
-    button.disabled = true
-  })
-  await expect.poll(() => document.activeElement?.textContent).toBe('Above')
+  for (const next of ['Above', 'Unread']) {
+    button.disabled = false
+    button.focus()
+    keepFocus(() => {
+      ;[...document.querySelectorAll('li')].at(-1)!.remove()
+      button.disabled = true
+    })
+    await expect.poll(() => document.activeElement?.textContent).toBe(next)
+  }
 })

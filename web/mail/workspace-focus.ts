@@ -63,7 +63,7 @@ export function followToReader(reader: HTMLElement): void {
 /**
  * Returns a function that finds where the focus goes after the element has been removed: to the row that takes the
  * place of its row, to the last row or, if there is none, to its pane. If the element was in the reader and that is now
- * empty, the focus goes to the row after the message that was open, or to the last one.
+ * empty, the focus goes to the row after the message that was open, to the last one or to the empty list.
  */
 export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | null {
   const pane = removed.closest<HTMLElement>(PANES)
@@ -74,12 +74,15 @@ export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | nul
     const target = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
     if (isReading && target !== pane && target) return target
     const upToIndex = rows().slice(0, index + 1)
-    return upToIndex.at(-1) ?? target
+    return upToIndex.at(-1) ?? (isReading ? listFocusTarget() : target)
   }
 }
 
-export function rowToFocus(): HTMLElement | null {
-  return document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
+/** Returns the selected row, the first one or, if the list is empty, the first control of its pane. */
+export function listFocusTarget(): HTMLElement | null {
+  const row = document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
+  const pane = document.querySelector<HTMLElement>(`section.${CLASS.inboxPane}`)
+  return row ?? (pane && paneFocusTarget(pane))
 }
 
 /** Closes the open message. The focus moves from the reader to its row. */

@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
-import { rowToFocus } from '../mail/workspace-focus.ts'
+import { listFocusTarget } from '../mail/workspace-focus.ts'
 import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCenter, toastPlacement } from './toast-placement.ts'
@@ -17,7 +17,7 @@ export function StatusToast() {
   // Errors are shown by `PersistentNotice` instead.
   const text = error ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
-  useRestoreFocus(element, isBusy, () => rowToFocus)
+  useRestoreFocus(element, isBusy, () => listFocusTarget)
   useDialogNotice(text)
 
   return (
