@@ -1187,6 +1187,18 @@ test('after writing, the draft stays open, or else the next one is selected or i
   expect(mail().mailOpen).toBe(false)
 })
 
+test('the old version of a draft is not reported as deleted while people continue the draft', async () => {
+  const server = new TestServer(3)
+  server.messages = server.messages.map((one) => ({ ...one, isDraft: true }))
+  const { workspace, clock, mail, ids } = await openMailbox(server)
+  mail().select('m2')
+  await clock.advance(1)
+  workspace.navigation.set({ isComposing: true })
+  server.remove('m2')
+  await clock.advance(20_000)
+  expect([ids(), mail().messageGone]).toEqual([['m1', 'm3'], false])
+})
+
 test('after signing in again, the same message is open', async () => {
   const server = new TestServer(5)
   const { workspace, mail } = await openMailbox(server)

@@ -97,7 +97,9 @@ function followRow(core: StoreCore): void {
 
 /** Called when the open message is no longer in the list, because it was moved or deleted on another device. */
 function lookForOpened(core: StoreCore, opened: MailMessage): (() => void) | undefined {
-  if (core.source.mode !== 'live') return undefined
+  // The composer replaces a draft each time it saves it. When it closes, the draft is loaded again.
+  const isWriting = opened.isDraft && core.workspace.navigation.state.isComposing
+  if (core.source.mode !== 'live' || isWriting) return undefined
   const isOpen = () => core.state.opened?.id === opened.id
   const correct = trackMessageChanges(core)
   return core.request(
