@@ -534,6 +534,7 @@ test('people go on writing where they were after removing the formatting', async
   await page.keyboard.type('Bring:\n- nails\nropes')
   await page.keyboard.press('ArrowLeft')
   await composer.getByRole('button', { name: 'Plain text' }).click()
+  await expect(composer.getByRole('alert')).toContainText('Switch to plain text?')
   await composer.getByRole('button', { name: 'Remove formatting and switch' }).click()
   await page.keyboard.type(' ladder')
   await expect(composer.getByLabel('Message body')).toHaveValue('Bring:\n\n- nails\n- rope ladders')

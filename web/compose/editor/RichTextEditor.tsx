@@ -136,7 +136,7 @@ function OpenEditor(props: OpenEditorProps) {
         )}
         {confirmsPlain && (
           <div ref={showInView} className="rich-text-panel rich-text-question">
-            <p>
+            <p role="alert">
               Switch to plain text? Formatting and link targets will be removed. Message text stays. Images become file
               attachments.
             </p>
