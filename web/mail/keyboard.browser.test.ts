@@ -112,7 +112,7 @@ test('the focus moves to the message above after the last one is removed in the 
   const [row, reader] = [document.querySelector('li')!, document.querySelector('.reader-pane')!]
   row.insertAdjacentHTML('beforebegin', '<li class="message-row" tabindex="0">Above</li>')
   row.closest('ul')!.insertAdjacentHTML('beforebegin', '<button>Unread</button>')
-  reader.innerHTML = '<button>Trash</button>'
+  reader.innerHTML = '<button>Trash</button><button aria-disabled="true" tabindex="0">Next message</button>'
   reader.removeAttribute('hidden')
   const button = reader.querySelector('button')!
   for (const next of ['Above', 'Unread']) {

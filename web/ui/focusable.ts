@@ -1,5 +1,5 @@
 export const FOCUSABLE =
-  ':is(button, input, select, textarea):enabled:not([aria-disabled="true"]), summary, [href], [tabindex]:not([tabindex="-1"], :disabled)'
+  ':is(:is(button, input, select, textarea):enabled, summary, [href], [tabindex]:not([tabindex="-1"], :disabled)):not([aria-disabled="true"])'
 
 /** Returns the element itself if it is focusable, otherwise the first focusable element inside it. */
 export function focusableIn(element: Element): HTMLElement | null {
