@@ -148,13 +148,14 @@ class MergePlanner {
   /**
    * Combines all distinct entries of a collection. Entries get a new id if theirs is already used. Email addresses and
    * phone numbers also do if they would come before those of the contact that is kept, because people write to the first
-   * address.
+   * address. For the same reason, only that contact says which of them are preferred.
    */
   #mergeCollection(name: string): JsonObject {
     const combined = new Map<string, unknown>()
     const entriesByContent = new Map<string, { id: string; detail: string }[]>()
     const keepsOrder = this.#rulesVersion > 7 && (name === 'emails' || name === 'phones')
-    const lastOwnId = keepsOrder ? (Object.keys(objectOf(this.#cards[0]![name])).sort().at(-1) ?? '') : ''
+    const ownEntries = objectOf(this.#cards[0]![name])
+    const lastOwnId = keepsOrder ? (Object.keys(ownEntries).sort().at(-1) ?? '') : ''
     const prefix = lastOwnId || 'merge'
     let counter = 0
     for (const [index, card] of this.#cards.entries()) {
@@ -183,10 +184,12 @@ class MergePlanner {
       }
       if (Object.keys(renames).length > 0) this.#renames[index]![name] = renames
     }
-    return Object.fromEntries(combined)
+    if (lastOwnId === '') return Object.fromEntries(combined)
+    return Object.fromEntries([...combined].map(([id, entry]) => [id, withPreferenceOf(ownEntries[id], entry)]))
   }
 
   #meaningOf(collection: string, entry: JsonObject): EntryMeaning {
+    if (this.#rulesVersion > 7) return meaningOf(collection, withPreferenceOf(undefined, entry))
     if (this.#rulesVersion > 6) return meaningOf(collection, entry)
     const content = this.#rulesVersion > 5 ? comparableEntry(collection, entry) : entry
     return { content: contactFingerprint(content), detail: '' }
@@ -434,4 +437,11 @@ export function invalidMerge(message: string): Failure {
 
 export function mergeTooLarge(): Failure {
   return new Failure(413, 'CONTACT_MERGE_LIMIT', 'The selected contact data exceeds the merge review limit.')
+}
+
+/** Thunderbird prefers one address of each contact, and most other programs none. */
+function withPreferenceOf(other: unknown, entry: unknown): JsonObject {
+  const { pref: _, ...rest } = objectOf(entry)
+  const { pref } = objectOf(other)
+  return pref === undefined ? rest : { ...rest, pref }
 }

@@ -348,6 +348,17 @@ describe('the plan', () => {
     }
   })
 
+  test('takes the preferred address from the contact that is kept, not from one of Thunderbird', () => {
+    const [home, work] = [{ address: 'ann@home.example' }, { address: 'ann@work.example' }]
+    const preferred = { ...work, pref: 1 }
+    expect(desired({ emails: { a: home } }, { emails: { a: preferred } }).desired.emails).toEqual({
+      a: home,
+      a_1_1: work,
+    })
+    expect(desired({ emails: { a: work } }, { emails: { a: preferred } }).desired.emails).toEqual({ a: work })
+    expect(desired({ emails: { a: preferred } }, { emails: { a: work } }).desired.emails).toEqual({ a: preferred })
+  })
+
   test('keeps phone numbers, email addresses and dates once if only their stored form differs', () => {
     const day = { kind: 'birth', date: { month: 4, day: 1 } }
     const one = {
