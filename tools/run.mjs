@@ -1,7 +1,7 @@
 // Runs a script with the Node.js version of this project, after installing missing packages.
 // This file is plain JavaScript because it runs with the Node.js version of the machine.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { cpSync, existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const MIN_NODE_VERSION = 20
@@ -21,7 +21,7 @@ if (Number.parseInt(process.versions.node, 10) < MIN_NODE_VERSION) {
 }
 if (!isInstalled()) {
   console.log('Installing packages …')
-  install('npm', 'ci', '--no-audit', '--no-fund', '--loglevel=error')
+  installPackages()
 }
 // Node.js needs a library that a minimal Debian doesn't include.
 if (spawnSync(node, ['--version']).status !== 0) install('sh', 'tools/apt-install.sh', 'libatomic1')
@@ -51,6 +51,20 @@ function isInstalled() {
 
 function readPackages(file) {
   return existsSync(root + file) ? JSON.parse(readFileSync(root + file, 'utf8')).packages : {}
+}
+
+/**
+ * Installs the packages in another directory first. A running Tavro needs the current ones, also if the connection breaks
+ * in the meantime.
+ */
+function installPackages() {
+  const directory = `${root}dist/packages`
+  rmSync(directory, { recursive: true, force: true })
+  for (const file of ['package.json', 'package-lock.json', '.npmrc']) cpSync(root + file, `${directory}/${file}`)
+  install('npm', 'ci', '--prefix', directory, '--no-audit', '--no-fund', '--loglevel=error')
+  if (existsSync(`${root}node_modules`)) renameSync(`${root}node_modules`, `${directory}/old`)
+  renameSync(`${directory}/node_modules`, `${root}node_modules`)
+  rmSync(directory, { recursive: true, force: true })
 }
 
 function install(command, ...args) {
