@@ -131,6 +131,22 @@ test('the next quick reply can be typed immediately after one was sent', async (
   }
 })
 
+test('a double click on a word of a quick reply selects it, even if "Send" is out of sight', async ({ page }) => {
+  await page.locator('.message-row').first().click()
+  const field = page.getByLabel(/^Quick reply to/)
+  await field.click()
+  await page.keyboard.type('Ladders')
+  await page.keyboard.press('Escape')
+  await field.evaluate((text) => {
+    const scroller = text.closest('.scroller')!
+    scroller.scrollTop += text.getBoundingClientRect().top + 40 - scroller.getBoundingClientRect().bottom
+  })
+  const { x, y } = (await field.boundingBox())!
+  await page.mouse.dblclick(x + 30, y + 20, { delay: 50 })
+  const selection = () => field.evaluate((text: HTMLTextAreaElement) => [text.selectionStart, text.selectionEnd])
+  expect(await selection()).toEqual([0, 7])
+})
+
 test('a second click on "Review changes" does not delete the contacts', async ({ page }) => {
   await button(page, 'Contacts').click()
   await button(page, 'Select contacts').click()

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { type KeyboardEvent, useCallback, useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { isComposing } from '../../lib/is-composing.ts'
 import { keepMailboxOpen } from '../../lib/unsaved-work.ts'
@@ -56,14 +56,14 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     })
   }, [replyKey])
 
-  // The field grows downward, usually out of the visible part. Then the keyboard of a phone covers its buttons.
+  // The field grows downward, usually out of the visible part. Then the keyboard of a phone covers its buttons. It only
+  // moves when somebody types. Otherwise, the second click of a double click on a word would hit "Send".
+  const show = useCallback(() => box.current?.scrollIntoView({ block: 'nearest' }), [])
   useEffect(() => {
     if (!isActive) return
-    const show = () => box.current?.scrollIntoView({ block: 'nearest' })
-    show()
     window.addEventListener('resize', show)
     return () => window.removeEventListener('resize', show)
-  }, [isActive])
+  }, [isActive, show])
 
   // After a reply was sent, Chromium ignores what is typed until the caret is set.
   useEffect(() => {
@@ -72,6 +72,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   }, [disabled])
 
   const write = (text: string) => {
+    show()
     setBody(text)
     writeQuickReplyDraft(replyKey, { scope, viewScope, message, body: text })
   }
