@@ -27,7 +27,7 @@ let stop: () => void
 beforeEach(() => {
   document.body.innerHTML = `
     <nav id="workspace-navigation"><button>Inbox</button></nav>
-    <section class="inbox-pane"><ul><li class="message-row selected" tabindex="0">One</li></ul></section>
+    <section class="inbox-pane"><ul role="list"><li class="message-row selected" tabindex="0">One</li></ul></section>
     <section class="reader-pane" hidden><article class="reading">Letter</article></section>
     <textarea></textarea>`
   workspace = new Workspace({} as MailSource, pageEnvironment)

@@ -11,6 +11,7 @@ const PANES = [
 const SELECTED_ROW = `.${CLASS.messageRow}.${CLASS.selected}`
 /** While a message is open, the reader itself can have the focus, so that the keyboard scrolls it. */
 const EMPTY_READER = `.${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
+const EMPTY_LIST = `section.${CLASS.inboxPane}:has([role="list"]):not(:has(.${CLASS.messageRow}))`
 /** The current item in a pane: a folder, a row or a message. */
 const CURRENT_ITEM = [
   `.${CLASS.navigationItem}:is(.${CLASS.selected}, [aria-current]:not([aria-current="false"]))`,
@@ -74,15 +75,20 @@ export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | nul
     const target = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
     if (isReading && target !== pane && target) return target
     const upToIndex = rows().slice(0, index + 1)
-    return upToIndex.at(-1) ?? (isReading ? listFocusTarget() : target)
+    return upToIndex.at(-1) ?? (isReading ? emptyListTarget() : target)
   }
 }
 
 /** Returns the selected row, the first one or, if the list is empty, the first control of its pane. */
 export function listFocusTarget(): HTMLElement | null {
   const row = document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
-  const pane = document.querySelector<HTMLElement>(`section.${CLASS.inboxPane}`)
-  return row ?? (pane && paneFocusTarget(pane))
+  return row ?? emptyListTarget()
+}
+
+/** Returns null while the list is loading, because one of its rows will get the focus. */
+function emptyListTarget(): HTMLElement | null {
+  const pane = document.querySelector<HTMLElement>(EMPTY_LIST)
+  return pane && paneFocusTarget(pane)
 }
 
 /** Closes the open message. The focus moves from the reader to its row. */
