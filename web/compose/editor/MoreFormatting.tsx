@@ -172,7 +172,8 @@ function ColorChoice({ editor, text, names, color, defaultColor, disabled, onCho
   const selected = richColor(color) ?? defaultColor
   const choose = (chosen: string | null, { detail: clickCount }: MouseEvent) => {
     onChoose(chosen)
-    if (clickCount > 0) editor.resume()
+    // The button to reset the color is now disabled, and would lose the focus.
+    if (clickCount > 0 || !chosen) editor.resume()
   }
   return (
     <span className="rich-text-color">

@@ -1,7 +1,7 @@
 import '../../styles/index.css'
 import { cloneElement, createRef, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { cdp, userEvent } from 'vitest/browser'
+import { cdp, type Locator, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { htmlSanitizer } from '../../safe-html/html-sanitizer.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
@@ -294,6 +294,28 @@ test('the arrow keys reach each paragraph style, and the caret keeps its place',
   }
   await userEvent.keyboard('{Shift>}{Tab}{/Shift}s')
   expect(written()).toBe('<h3>Wines</h3><p>Cheese</p>')
+})
+
+test('with the keyboard, a text size is chosen by its digits, and the caret keeps its place after each change', async () => {
+  const { text, button, getByLabelText, written } = await open('<p>Wine</p><p>Cheese</p>')
+  await text.click()
+  await button('More formatting').click()
+  await text.click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}{Shift>}{End}{/Shift}')
+  const press = async (control: Locator, keys: string) => {
+    ;(control.element() as HTMLElement).focus()
+    await userEvent.keyboard(keys)
+  }
+  await press(getByLabelText('Text size'), '14')
+  await expect.element(getByLabelText('Text size')).toHaveValue('14px')
+  await press(button('Apply text color'), '{Enter}')
+  await press(button('Reset text color'), '{Enter}')
+  await expect.element(text).toHaveFocus()
+  await userEvent.keyboard('{End}')
+  await press(button('Code block'), '{Enter}')
+  await press(button('Code block'), '{Enter}{Shift>}{Tab}{/Shift}')
+  await press(text, 's')
+  expect(written()).toBe('<p>Wines</p><p>Cheese</p>')
 })
 
 test.each(['Bulleted list', 'Quote'])(

@@ -4,6 +4,7 @@ import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
+import { CaretAfterChanges } from './caret-after-changes.ts'
 import { CaretAtImages } from './caret-at-images.ts'
 import { ChosenFormat } from './chosen-format.ts'
 import { ColumnBorders } from './column-borders.ts'
@@ -107,6 +108,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LineAlignment,
     LineFormats,
     ...tableExtensions,
+    CaretAfterChanges,
     CaretAtImages,
     ChosenFormat,
     ColumnBorders,

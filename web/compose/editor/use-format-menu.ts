@@ -8,14 +8,11 @@ export function useFormatMenu(editor: MessageEditor, choose: (value: string) => 
     onPointerDown() {
       isOpenedByPointer.current = true
     },
-    onChange({ target: menu }: ChangeEvent<HTMLSelectElement>) {
-      const { value } = menu
-      // Without the focus, the caret would lose its place when its paragraph is replaced.
-      editor.resume()
+    onChange({ target: { value } }: ChangeEvent<HTMLSelectElement>) {
       choose(value)
-      // With the keyboard, people may need several keys for their choice. With the mouse, the next words would choose
-      // other options, such as "Remove row" for "Rebecca".
-      if (!isOpenedByPointer.current) menu.focus()
+      // The next words would choose other options, such as "Remove row" for "Rebecca". With the keyboard, people may need
+      // several keys for their choice. The browser forgets the first ones if the menu loses the focus.
+      if (isOpenedByPointer.current) editor.resume()
       isOpenedByPointer.current = false
     },
   }
