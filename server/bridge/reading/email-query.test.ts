@@ -113,6 +113,7 @@ test.each([
   [{ text: '(screen) 27”? home.' }, 'curly'],
   [{ text: 'law.pdf.' }, 'list'],
   [{ text: '(?)' }, ''],
+  [{ text: '[AT]' }, 'comma'],
   [{ text: '"§ 27"' }, 'comma list'],
   [{ text: '"§27"' }, 'comma list'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
@@ -123,7 +124,7 @@ test.each([
     { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
     { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
     { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27 in law.pdf` },
-    { subject: 'comma', minutes: 3, more: `${from('Ștefan')}§27` },
+    { subject: 'comma', minutes: 3, more: `${from('Ștefan')}[AT] §27` },
     { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)

@@ -15,6 +15,8 @@ const MAX_PHRASE_LENGTH = 30
  * they would be found in nearly all messages.
  */
 const PUNCTUATION = /^[([]+(?=.*[\p{L}\p{N}])|(?<=[\p{L}\p{N}].*)[,;:?!)]+$|(?<=\S{4})\p{P}+$/gu
+/** A mark such as "[EXT]" in a subject. Without its brackets, it would be found in words such as "next". */
+const SHORT_MARK = /^[([].{1,3}[)\]]$/u
 const TEXT_FIELDS = ['text', 'from', 'to', 'cc', 'bcc', 'subject', 'body'] as const
 const KEYWORD_FIELDS = ['hasKeyword', 'notKeyword']
 
@@ -129,7 +131,7 @@ function splitLongPhrase(word: string): string[] {
 
 /** IMAP looks for exactly the given characters, so all spellings of a word are searched for. */
 function wordNode(field: (typeof TEXT_FIELDS)[number], word: string): SearchNode {
-  const text = /^"(.+)"$/.exec(word)?.[1] ?? word.replace(PUNCTUATION, '')
+  const text = /^"(.+)"$/.exec(word)?.[1] ?? (SHORT_MARK.test(word) ? word : word.replace(PUNCTUATION, ''))
   const nodes = spellings(text).map((value) => ({ field, value }))
   return nodes.length > 1 ? { or: nodes } : nodes[0]!
 }
