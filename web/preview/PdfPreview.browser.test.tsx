@@ -39,18 +39,20 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('shows one page at a time with its text', async () => {
+test('shows one page at a time with its text, and keeps the focus on "Next page" at the end', async () => {
   const screen = await render(<PdfPreview name="a.pdf" blob={pdf(['First page', 'Second page'])} />)
   await expect.element(screen.getByText('Page 1 of 2')).toBeVisible()
   await expect.poll(() => screen.container.textContent).toContain('First page')
   const canvas = screen.container.querySelector('canvas')!
   expect(canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data).toContain(0)
 
-  await screen.getByRole('button', { name: 'Next page' }).click()
+  const next = screen.getByRole('button', { name: 'Next page' })
+  await next.click()
   await expect.poll(() => screen.container.textContent).toContain('Second page')
+  await expect.element(next).toHaveAttribute('aria-disabled', 'true')
+  await expect.element(next).toHaveFocus()
   await screen.getByRole('combobox', { name: 'Zoom' }).selectOptions('200%')
   await expect.poll(() => screen.container.querySelector('canvas')!.style.width).toBe('600px')
-  await expect.element(screen.getByRole('button', { name: 'Next page' })).toBeDisabled()
 })
 
 test('zooms into a building plan on a display with a high resolution', async () => {

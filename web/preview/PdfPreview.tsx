@@ -138,25 +138,21 @@ function Pages({ pdf, crashId, onTimeout }: { pdf: PDFDocumentProxy; crashId?: s
   const view = `${number}:${width}:${zoom}`
   useTimeLimit(rendering ? view : undefined, onTimeout)
   useCrashDetection(rendering ? crashId : undefined, number, watchForCrash)
+  /** Not `disabled`, because the focus would be lost on the first and last page. */
+  const stepProps = (step: 1 | -1) => {
+    const next = number + step
+    const exists = next >= 1 && next <= pdf.numPages
+    return { 'aria-disabled': !exists, onClick: () => exists && setNumber(next) }
+  }
 
   return (
     <>
       <div className="preview-tools">
-        <IconButton
-          name="chevron-left"
-          label="Previous page"
-          disabled={number === 1}
-          onClick={() => setNumber(number - 1)}
-        />
+        <IconButton name="chevron-left" label="Previous page" {...stepProps(-1)} />
         <span role="status">
           Page {number} of {pdf.numPages}
         </span>
-        <IconButton
-          name="chevron-right"
-          label="Next page"
-          disabled={number === pdf.numPages}
-          onClick={() => setNumber(number + 1)}
-        />
+        <IconButton name="chevron-right" label="Next page" {...stepProps(1)} />
         <StatusLine busy={rendering}>{rendering && 'Rendering page...'}</StatusLine>
         <label>
           Zoom{' '}
