@@ -225,7 +225,7 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
 
 test('a click on "Call" counts even if the mouse moves a little', async ({ page }) => {
   await button(page, 'Contacts').click()
-  await page.locator('.contact-row').first().click()
+  await page.getByText('Ebba Ekdahl').click()
   const call = page.getByRole('link', { name: 'Call' })
   const clicked = call.evaluate((link) => new Promise((resolve) => link.addEventListener('click', resolve)))
   const { x, y } = (await call.boundingBox())!
