@@ -269,6 +269,24 @@ test('a click on the name of a checkbox or of details counts even if the mouse m
   await expect(page.locator('.composer details')).toHaveAttribute('open')
 })
 
+test('a click on a button or a message counts even if its text is selected and the mouse moves a little', async ({
+  page,
+}) => {
+  const click = async (target: Locator) => {
+    const { x, y } = (await target.boundingBox())!
+    await page.evaluate(() => getSelection()!.selectAllChildren(document.body))
+    await page.mouse.move(x + 10, y + 8)
+    await page.mouse.down()
+    await page.mouse.move(x + 20, y + 8, { steps: 4 })
+    await page.mouse.up()
+  }
+  const subject = page.locator('.message-row .row-subject').nth(2)
+  await click(subject)
+  await expect(page.locator('article h2').first()).toHaveText(await subject.innerText())
+  await click(button(page, 'Unread'))
+  await expect(button(page, 'Unread')).toHaveAttribute('aria-pressed', 'true')
+})
+
 test('selecting text past the edge of a message does not close it', async ({ page }) => {
   await page.locator('.message-row').first().click()
   const subject = page.locator('.reader-scroll h2').first()

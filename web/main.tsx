@@ -11,7 +11,6 @@ import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { isSecurePage, urlParameter } from './lib/page-url.ts'
 import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
-import { acceptUnsteadyLabelClicks } from './ui/label-clicks.ts'
 import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
 import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
 import { supportPageTranslation } from './ui/page-translation.ts'
@@ -20,6 +19,7 @@ import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { keepPrintedPosition } from './ui/printed-position.ts'
 import { returnToTextAfterTab } from './ui/text-after-tab.ts'
+import { acceptUnsteadyClicks } from './ui/unsteady-clicks.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
 /**
@@ -40,7 +40,7 @@ const isTooOld = root.hasChildNodes()
 
 enableBackdropClose()
 ignoreMisplacedClicks()
-acceptUnsteadyLabelClicks()
+acceptUnsteadyClicks()
 ignoreMisplacedKeys()
 returnToTextAfterTab()
 if (isDesktopShell())
