@@ -40,6 +40,8 @@ const MAX_OCCURRENCES = 100
 const DAY_MS = 86_400_000
 const OTHER_OCCURRENCE_REASON =
   'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
+const ONLY_OCCURRENCE_REASON =
+  'Your calendar has only a single occurrence of this series. Open it and remove it from your calendar to respond to the entire series.'
 const OWN_ENTRY_REASON =
   'Your calendar has an entry of your own for this meeting. Delete it in Calendar to respond to this invitation.'
 const UPDATE_REASON =
@@ -62,6 +64,7 @@ interface Selection {
 interface StoredMatch {
   exists: boolean
   event?: JsonObject
+  /** Why the user can't respond or update the calendar. */
   reason?: string
 }
 
@@ -185,8 +188,10 @@ async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Pro
   if (!entryRead || entryRead.uid !== uid) return { exists: true }
   const { list } = await calendars.restoreEntries({ state: String(read.state), list: [entryRead] })
   const event = list[0]!
-  if (!entry.recurrenceId || isStoredAlone(entry, event, calendars.isStalwart))
-    return { exists: true, event: asSingleEvent(event) }
+  if (!entry.recurrenceId || isStoredAlone(entry, event, calendars.isStalwart)) {
+    const isOnlyOccurrence = !entry.recurrenceId && event.recurrenceId && methodOf(entry) === 'request'
+    return { exists: true, event: asSingleEvent(event), reason: isOnlyOccurrence ? ONLY_OCCURRENCE_REASON : '' }
+  }
   const recurrenceId = recurrenceIdIn(entry, event, calendars.isStalwart)
   const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
   const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
@@ -269,10 +274,11 @@ function matchFor(
     match: {
       accountId: calendars.accountId,
       event: eventSummary(event),
-      canRespond: isRequest && isSame && isOpen && !isNewGuest,
-      isCurrent: isOlder || (isSame && hasSameDetails(entry, event) && !isNewGuest),
+      canRespond: isRequest && isSame && isOpen && !isNewGuest && !reason,
+      isCurrent: reason !== '' || isOlder || (isSame && hasSameDetails(entry, event) && !isNewGuest),
     },
     reason:
+      reason ||
       (isRequest && !isSame && UPDATE_REASON) ||
       (method === 'publish' && !isSameTime && (isOlder ? UPDATE_REASON : OTHER_TIME_REASON)) ||
       '',

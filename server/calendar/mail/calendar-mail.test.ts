@@ -167,7 +167,12 @@ describe.each(servers)('$name', (server) => {
     ])
     // The stored occurrence can be opened from an invitation to the whole series, and removed.
     const series = receive('REQUEST', vevent(uid, ['RRULE:FREQ=WEEKLY;COUNT=2']))
-    expect((await preview(series)).items).toMatchObject([{ match: { event: { recurrenceId: null } } }])
+    expect((await preview(series)).items).toMatchObject([
+      {
+        match: { canRespond: false, isCurrent: true, event: { recurrenceId: null } },
+        reason: expect.stringContaining('to respond to the entire series'),
+      },
+    ])
   })
 
   test.runIf(isStalwart)(
