@@ -264,9 +264,10 @@ function matchFor(
     }
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const isOlder = hasOwnSequence && isOutdated(entry, event, calendars.isStalwart)
+  const isOlder = isOutdated(entry, event, calendars.isStalwart)
+  const isSameVersion = !hasOwnSequence || (!isOlder && (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isSameTime = hasSameTimeAndTitle(entry, event)
-  const isSame = isSameTime && !isOlder && (!hasOwnSequence || (entry.sequence ?? 0) === (event.sequence ?? 0))
+  const isSame = isSameTime && isSameVersion
   const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
   // Somebody else had forwarded their own invitation before.
   const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0

@@ -379,11 +379,14 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
-  test('offers no update from an invitation that is older than the event in the calendar', async () => {
+  test.each([
+    ['event', []],
+    ['occurrence', ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T120000']],
+  ])('offers no update from an invitation that is older than the %s in the calendar', async (_, lines) => {
     const uid = crypto.randomUUID()
-    const invite = (sequence: number) =>
-      receive('REQUEST', vevent(uid, [`SEQUENCE:${sequence}`], `2032-05-03T1${sequence}:00:00`))
-    await add(invite(2))
+    const invite = (sequence: number, more: string[] = lines) =>
+      receive('REQUEST', vevent(uid, [`SEQUENCE:${sequence}`, ...more], `2032-05-03T1${sequence}:00:00`))
+    await add(invite(2, lines.length > 0 ? [weekly] : []))
     for (const [sequence, isCurrent] of [
       [1, true],
       [3, false],
