@@ -218,6 +218,20 @@ test('a tag keeps its name on devices without tag sync, and disappears from the 
   await expect(sidebarTags(one)).toHaveText(['Follow up'])
 })
 
+test('a search announces the number of its results, not that of the list before', async ({ context }) => {
+  const page = await openPage(context)
+  const response = Promise.withResolvers<void>()
+  await page.route(/api\/messages\?.*Letter/, async (route) => {
+    await response.promise
+    await route.continue()
+  })
+  await page.getByLabel('Search all mail').fill('Letter 12')
+  const count = page.locator('.list-footer').getByRole('status')
+  await expect(count).toHaveText('')
+  response.resolve()
+  await expect(count).toHaveText('1 of 1 messages')
+})
+
 test('every search option narrows the results, and a saved search finds the same messages', {
   tag: '@dovecot',
 }, async ({ context }) => {

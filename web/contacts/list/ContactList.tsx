@@ -139,10 +139,9 @@ function ListFooter() {
   const filter = uncategorized ? ' / Uncategorized' : category && ` / ${category}`
   return (
     <footer className={CLASS.listFooter}>
-      {/* Screen readers announce the number of results. */}
+      {/* Screen readers announce the number of results. Until they are loaded, it would be that of the previous list. */}
       <span role={query ? 'status' : undefined}>
-        {count} contacts · {CONTACT_SORT_LABELS[sort]}
-        {filter}
+        {!(query && loading) && `${count} contacts · ${CONTACT_SORT_LABELS[sort]}${filter}`}
       </span>
       <Outage />
       <IconButton name="rotate-cw" label="Refresh contacts" disabled={loading} onClick={contacts.refresh} />

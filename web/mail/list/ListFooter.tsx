@@ -19,6 +19,7 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
   const rows = useMail((mail) => mail.rows.length)
   const total = useMail((mail) => mail.total)
   const searching = useMail((mail) => mail.searching)
+  const loading = useMail((mail) => mail.loading)
   const isSelecting = useMail((mail) => mail.checkedRows.length > 0 || mail.bulkProgress !== '')
   if (isSelecting) {
     return (
@@ -37,8 +38,8 @@ export function ListFooter({ onOrganize, onExport, onCleared }: ListFooterProps)
     <footer className={CLASS.listFooter}>
       <Icon name="mail" />
       <Outage>{location}</Outage>
-      {/* Screen readers announce the number of results. */}
-      <span role={searching ? 'status' : undefined}>{count} messages</span>
+      {/* Screen readers announce the number of results. Until they are loaded, it would be that of the previous list. */}
+      <span role={searching ? 'status' : undefined}>{!(searching && loading) && `${count} messages`}</span>
     </footer>
   )
 }
