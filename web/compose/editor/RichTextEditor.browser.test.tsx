@@ -1593,6 +1593,16 @@ test('typing continues after a word that was made a link', async () => {
   expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
 })
 
+test('typing continues after a link that was removed', async () => {
+  const { text, button, written } = await open('<p>our <a href="https://tavro.test/">shop</a></p>')
+  await text.click()
+  await userEvent.keyboard('{End}{ArrowLeft}')
+  await button('Edit link').click()
+  await button('Remove link').click()
+  await userEvent.keyboard(' now')
+  expect(written()).toBe('<p>our shop now</p>')
+})
+
 test('Enter applies a link, and typing continues in the text', async () => {
   const { text, button, written } = await open('<p>shop</p>')
   await text.click()

@@ -271,19 +271,22 @@ export class MessageEditor {
     const href = address.trim()
     if (!isAllowedComposerLink(href)) return false
     leaveImage(this.framework.view)
-    const chain = this.framework.chain().focus()
-    if (this.framework.state.selection.empty && !this.framework.isActive('link'))
-      chain.insertContent({ type: 'text', text: href, marks: [{ type: 'link', attrs: { href } }] }).run()
-    else {
-      chain.extendMarkRange('link').setLink({ href })
-      // Otherwise, what is typed next would replace the link.
-      chain.command(({ tr, commands }) => commands.setTextSelection(tr.selection.to)).run()
-    }
+    if (this.framework.state.selection.empty && !this.framework.isActive('link')) {
+      const link = { type: 'text', text: href, marks: [{ type: 'link', attrs: { href } }] }
+      this.framework.chain().focus().insertContent(link).run()
+    } else this.#changeLink((chain) => chain.setLink({ href }))
     return true
   }
 
   removeLink(): void {
-    this.framework.chain().focus().extendMarkRange('link').unsetLink().run()
+    this.#changeLink((chain) => chain.unsetLink())
+  }
+
+  /** Moves the caret behind the link, because what is typed next would replace it otherwise. */
+  #changeLink(change: (chain: ChainedCommands) => ChainedCommands): void {
+    change(this.framework.chain().focus().extendMarkRange('link'))
+      .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
+      .run()
   }
 
   /**
