@@ -4,6 +4,8 @@ const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»
 const SECTION = /(?<!\S)(§+\s*\d[\p{L}\p{N}]*)/u
 const TERM = new RegExp(`${PHRASE.source}|${SECTION.source}|\\S+`, 'gu')
 const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p{Ll}\\S*`, 'gu')
+/** What messages may have in "§ 40" instead of the space: a line break, as servers store it, or a space in HTML. */
+const SECTION_SPACES = ['\r\n', '\n', '&nbsp;']
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
@@ -39,8 +41,10 @@ export function toTypedText(text: string): string {
  * one has the fewest ASCII characters.
  */
 export function spellings(text: string): string[] {
-  const romanian = romanianSpellings(toPlainSpelling(text))
-  return [...new Set([...romanian, ...romanian.map(withoutAscii)])]
+  const plain = toPlainSpelling(text)
+  const romanian = romanianSpellings(plain)
+  const sections = SECTION_SPACES.map((space) => plain.replace(/§ (?=\d)/g, `§${space}`))
+  return [...new Set([...romanian, ...sections, ...romanian.map(withoutAscii)])]
 }
 
 /**
@@ -59,7 +63,7 @@ export function romanianSpellings(text: string): string[] {
 /** Returns a text with straight quotes, commas below, and "§ 40" instead of "§40". */
 export function toPlainSpelling(text: string): string {
   const straight = text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
-  return romanianSpellings(straight.replace(/§\s*(?=\d)/g, '§ '))[0]!
+  return romanianSpellings(straight.replace(/§(?:\s|&nbsp;)*(?=\d)/g, '§ '))[0]!
 }
 
 /** Uses typographic quotes, and "§40". Hebrew abbreviations such as ארה״ב have a quotation mark of their own. */

@@ -114,15 +114,15 @@ test.each([
   [{ text: 'law.pdf.' }, 'list'],
   [{ text: '(?)' }, ''],
   [{ text: '[AT]' }, 'comma'],
-  [{ text: '"§ 27"' }, 'comma list'],
-  [{ text: '"§27"' }, 'comma list'],
+  [{ text: '"§ 27"' }, 'comma list straight curly'],
+  [{ text: '"§27"' }, 'comma list straight curly'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
   [{ from: 'ŞTEFAN' }, 'cedilla comma'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
-    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home\r\n' },
-    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond\r\n" },
+    { subject: 'curly', more: '\r\nO’Brien has a 27” screen\r\nand the pond at home, §&nbsp;27\r\n' },
+    { subject: 'straight', minutes: 1, more: "\r\nO'Brien is at the pond, §\r\n27\r\n" },
     { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27 in law.pdf` },
     { subject: 'comma', minutes: 3, more: `${from('Ștefan')}[AT] §27` },
     { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
