@@ -209,6 +209,18 @@ test('a slow double click on "Formatting" does not hit what is there now', () =>
   expect(press).toHaveBeenCalledOnce()
 })
 
+test('a double click on an image does not remove it', () => {
+  document.body.innerHTML = '<dialog open class="composer"><button hidden>Remove image</button><img></dialog>'
+  const [image, button] = [document.querySelector('img')!, document.querySelector('button')!]
+  image.onclick = () => {
+    button.hidden = false
+  }
+  button.onclick = () => image.remove()
+  click(image, 1400)
+  click(button, 1400, 2)
+  expect(image.isConnected).toBe(true)
+})
+
 test('a slow double click on "Add job title" does not take the focus from the new field', () => {
   document.body.innerHTML = '<form><button type="button">Add job title</button></form>'
   const form = document.querySelector('form')!

@@ -72,7 +72,8 @@ export function ignoreMisplacedClicks(): void {
 
 function clickOf(event: MouseEvent): Click {
   const element = elementOf(event)
-  const control = controlOf(element)
+  // A click on an image in the composer shows its settings, and their "Remove image" button can be where the image was.
+  const control = controlOf(element) ?? element?.closest('img') ?? null
   return {
     event,
     element,
