@@ -218,6 +218,8 @@ test('a double click on an image does not remove it', () => {
   button.onclick = () => image.remove()
   click(image, 1400)
   click(button, 1400, 2)
+  image.dispatchEvent(new MouseEvent('mousedown', { bubbles: true, clientX: 1450 }))
+  click(button, 1452)
   expect(image.isConnected).toBe(true)
 })
 

@@ -45,6 +45,11 @@ export function ignoreMisplacedClicks(): void {
     if (isIgnored) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
     else if (last && event.detail > 1 && elementOf(event) !== last.element) event.preventDefault()
+    // A shaking hand drags the image instead, without a "click" event.
+    if (!isIgnored && event.target instanceof HTMLImageElement) {
+      last = clickOf(event)
+      lastRelease = event
+    }
   }
   const click = (event: MouseEvent) => {
     const isByKeyboard = event.detail === 0
