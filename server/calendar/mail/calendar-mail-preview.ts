@@ -32,7 +32,8 @@ import {
   separateForwarded,
 } from './mailed-entries.ts'
 import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts'
-import { isOutdated } from './meeting-update.ts'
+import { isOutdated, messageTimeOf } from './meeting-update.ts'
+import { updateTimeOf } from './modification-time.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
@@ -264,7 +265,8 @@ function matchFor(
     }
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const isOlder = isOutdated(entry, event, calendars.isStalwart)
+  const messageTime = messageTimeOf(overrideAt(event, event.recurrenceId))
+  const isOlder = isOutdated(entry, event, calendars.isStalwart) || updateTimeOf(entry) < messageTime
   const isSameVersion = !hasOwnSequence || (!isOlder && (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isSameTime = hasSameTimeAndTitle(entry, event)
   const isSame = isSameTime && isSameVersion

@@ -229,6 +229,10 @@ describe.each(servers)('$name', (server) => {
     expect(await listOccurrences()).toContain('05-10T11 Dance')
     const between = await sent('20320103', 'SEQUENCE:2', 'SUMMARY:Song')
     await expect(service().preview(between)).rejects.toMatchObject({ code: 'MEETING_UPDATE_OLDER' })
+    const older = { ...card, messageId: between.messageId }
+    expect((await calendarMailPreview(connection, accountId, older)).items).toMatchObject([
+      { match: { isCurrent: true } },
+    ])
   })
 
   test.each(['dropped', 'refused'] as const)(
