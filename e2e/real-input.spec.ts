@@ -254,6 +254,13 @@ test('tags are moved by dragging their names, and by clicks while the mouse move
   await expect(names).toHaveText(['Boat', 'Pond'])
 })
 
+test('a double click on "Create new label" asks for its name', async ({ page }) => {
+  await page.locator('.message-row').first().click()
+  await button(page, 'Labels').click()
+  await button(page, 'Create new label').dblclick()
+  await expect(page.getByLabel('New label name')).toBeFocused()
+})
+
 test('a click on the name of a checkbox or of details counts even if the mouse moves a little', async ({ page }) => {
   const click = async (name: string) => {
     const { x, y } = (await page.getByText(name, { exact: true }).boundingBox())!

@@ -199,32 +199,34 @@ interface NewLabelProps {
 }
 
 function NewLabel({ name, disabled, onChange, onEnter }: NewLabelProps) {
-  if (name === null) {
-    return (
-      <button type="button" disabled={disabled} onClick={() => onChange('')}>
-        Create new label
-      </button>
-    )
-  }
+  const isNew = name !== null
   const keyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !isComposing(event.nativeEvent)) onEnter()
   }
   return (
     <>
-      <Field label="New label name">
-        <input
-          // biome-ignore lint/a11y/noAutofocus: the user has asked for this field
-          autoFocus
-          type="text"
-          maxLength={255}
-          value={name}
-          disabled={disabled}
-          onChange={(event) => onChange(event.target.value)}
-          onKeyDown={keyDown}
-        />
-      </Field>
-      <button type="button" className="quiet" disabled={disabled} onClick={() => onChange(null)}>
-        Use an existing label
+      {isNew && (
+        <Field label="New label name">
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the user has asked for this field
+            autoFocus
+            type="text"
+            maxLength={255}
+            value={name}
+            disabled={disabled}
+            onChange={(event) => onChange(event.target.value)}
+            onKeyDown={keyDown}
+          />
+        </Field>
+      )}
+      {/* A single button with two meanings, so that a double click doesn't return to the existing labels. */}
+      <button
+        type="button"
+        className={isNew ? 'quiet' : undefined}
+        disabled={disabled}
+        onClick={() => onChange(isNew ? null : '')}
+      >
+        {isNew ? 'Use an existing label' : 'Create new label'}
       </button>
     </>
   )
