@@ -2,7 +2,7 @@ import { type ClipboardEvent, type FormEvent, type MouseEvent, useId } from 'rea
 import { isTouchScreen } from '../lib/touch-screen.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { IconButton } from '../ui/IconButton.tsx'
-import { keepFocus } from '../ui/keep-focus.ts'
+import { keepFocusInText } from '../ui/keep-focus-in-text.ts'
 import { Modal } from '../ui/Modal.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { showInView } from '../ui/show-in-view.ts'
@@ -42,7 +42,7 @@ export function ComposerDialog() {
   const press = (event: MouseEvent) => {
     const isWriting = document.activeElement?.matches('textarea, [contenteditable="true"]')
     // On a touch screen, a tap beside the text closes the keyboard.
-    if (isWriting && !isTouchScreen() && event.currentTarget.contains(event.target as Node)) keepFocus(event)
+    if (isWriting && !isTouchScreen() && event.currentTarget.contains(event.target as Node)) keepFocusInText(event)
   }
 
   return (

@@ -4,7 +4,7 @@ import { isComposing } from '../../lib/is-composing.ts'
 import { keepMailboxOpen } from '../../lib/unsaved-work.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
-import { keepFocus } from '../../ui/keep-focus.ts'
+import { keepFocusInText } from '../../ui/keep-focus-in-text.ts'
 import { pasteRaisedDigits } from '../../ui/paste-raised-digits.ts'
 import { useUnsavedWork } from '../../ui/use-unsaved-work.ts'
 import { currentScope } from '../../workspace/account.ts'
@@ -99,7 +99,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
         if (!currentTarget.contains(relatedTarget)) setIsActive(false)
       }}
       // The field moves when it opens, so the second click of a slow double click hits the hint.
-      onMouseDown={keepFocus}
+      onMouseDown={keepFocusInText}
     >
       <textarea
         ref={field}

@@ -8,7 +8,7 @@ const TARGETS =
  * Keeps the focus in a text when people press something beside the controls, such as the gap between two buttons.
  * Otherwise, what they type next would be shortcuts.
  */
-export function keepFocus(event: MouseEvent): void {
+export function keepFocusInText(event: MouseEvent): void {
   const isTarget = event.target instanceof Element && event.target.closest(TARGETS)
   if (!isTarget) event.preventDefault()
 }
