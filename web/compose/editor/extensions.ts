@@ -1,6 +1,5 @@
 import { Extension, type Extensions } from '@tiptap/core'
 import { TextStyleKit } from '@tiptap/extension-text-style'
-import { AllSelection } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
@@ -14,18 +13,12 @@ import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
-import {
-  answerQuote,
-  joinItemAbove,
-  joinLineBelow,
-  joinQuotedLine,
-  moveToEdge,
-  startNextItem,
-} from './line-commands.ts'
 import { LineAlignment, LineFormats } from './line-formats.ts'
+import { LineKeys } from './line-keys.ts'
 import { BulletedList, NumberedList } from './lists.ts'
 import { SelectAll } from './select-all.ts'
 import { tableExtensions } from './tables.ts'
+import { TextEdges } from './text-edges.ts'
 import { TextInCells } from './text-in-cells.ts'
 import { ReadableTextStyle } from './text-style.ts'
 
@@ -35,46 +28,12 @@ const Redo = Extension.create({
   addKeyboardShortcuts: () => ({ 'Shift-Mod-z': ({ editor }) => editor.commands.redo() || true }),
 })
 
-/**
- * Safari ignores these keys if an image is selected or at the edge of the text, and the next words would appear there or
- * replace the whole text.
- */
-const TextEdges = Extension.create({
-  name: 'textEdges',
-  addKeyboardShortcuts() {
-    const toStart = () => this.editor.commands.command(moveToEdge(1))
-    const toEnd = () => this.editor.commands.command(moveToEdge(-1))
-    const isAllSelected = () => this.editor.state.selection instanceof AllSelection
-    return {
-      'Ctrl-Home': toStart,
-      'Meta-ArrowUp': toStart,
-      'Ctrl-End': toEnd,
-      'Meta-ArrowDown': toEnd,
-      ArrowRight: () => isAllSelected() && toEnd(),
-      'Meta-ArrowLeft': () => isAllSelected() && toStart(),
-      'Meta-ArrowRight': () => isAllSelected() && toEnd(),
-    }
-  },
-})
-
 /** Tab indents the items of lists. If it can't, it must not leave the text, where the next words would be lost. */
 const ListTab = Extension.create({
   name: 'listTab',
   // Lists and tables handle the key first.
   priority: 1,
   addKeyboardShortcuts: () => ({ Tab: ({ editor }) => editor.isActive('listItem') }),
-})
-
-/** Keys in lists and quotes, where Tiptap's own shortcuts would end, divide or extend them unexpectedly. */
-const LineKeys = Extension.create({
-  name: 'lineKeys',
-  // Before the shortcuts of lists.
-  priority: 200,
-  addKeyboardShortcuts: () => ({
-    Enter: ({ editor }) => editor.commands.command(startNextItem) || editor.commands.command(answerQuote),
-    Backspace: ({ editor }) => editor.commands.command(joinItemAbove) || editor.commands.command(joinQuotedLine),
-    Delete: ({ editor }) => editor.commands.command(joinLineBelow),
-  }),
 })
 
 /**

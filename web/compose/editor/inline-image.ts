@@ -3,8 +3,8 @@ import type { Node as DocumentNode } from '@tiptap/pm/model'
 import { Plugin } from '@tiptap/pm/state'
 import type { NodeView, ViewMutationRecord } from '@tiptap/pm/view'
 import { imageCid, imageWidth } from '../composer-html.ts'
+import { keepLineOfImage } from './image-lines.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
-import { keepLineOfImage } from './line-commands.ts'
 
 /** An image in the message. It refers to an attached file by content id, and the registry has its preview. */
 export const InlineImage = Node.create<{ previews: ImagePreviewRegistry }>({

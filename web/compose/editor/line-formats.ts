@@ -1,6 +1,10 @@
-import { Extension } from '@tiptap/core'
+import { type Command, Extension } from '@tiptap/core'
 import { TextAlign } from '@tiptap/extension-text-align'
-import { separateLines, skipLastLine, splitLines, toggleQuote } from './line-commands.ts'
+import { NodeRange } from '@tiptap/pm/model'
+import { AllSelection, TextSelection } from '@tiptap/pm/state'
+import { findWrapping, liftTarget } from '@tiptap/pm/transform'
+import { isEmptyLine } from './empty-lines.ts'
+import { separateLines, splitLines } from './split-lines.ts'
 
 /**
  * Formats only the selected lines of a paragraph, with the toolbar and with Tiptap's shortcuts. Text that was written as
@@ -46,3 +50,39 @@ export const LineAlignment = TextAlign.extend({
     }
   },
 }).configure({ types: ['heading', 'paragraph'] })
+
+/** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */
+const skipLastLine: Command = ({ tr }) => {
+  const { selection, doc } = tr
+  const { from, to } = selection
+  const end = doc.content.size - doc.lastChild!.nodeSize
+  if (!isEmptyLine(doc.lastChild) || from >= end || to <= end) return true
+  tr.delete(end, doc.content.size)
+  if (selection instanceof TextSelection)
+    tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(end)))
+  return true
+}
+
+/** Puts the selected lines into a quote, or takes them out of it. Tiptap does nothing in a list, so quote all of it. */
+const toggleQuote: Command = ({ tr, editor }) => {
+  const { blockquote } = editor.schema.nodes
+  const { doc, selection } = tr
+  // After Ctrl+A, a quote that is the whole text is only selected from outside.
+  const isSingleBlock = selection instanceof AllSelection && doc.childCount === 1
+  const $from = isSingleBlock ? doc.resolve(1) : selection.$from
+  const $to = isSingleBlock ? doc.resolve(doc.content.size - 1) : selection.$to
+  const quoted = $from.blockRange($to, ({ type }) => type === blockquote)
+  if (quoted) {
+    tr.lift(quoted, liftTarget(quoted)!)
+    return true
+  }
+  for (let { depth } = $from.blockRange($to)!; depth >= 0; depth--) {
+    const lines = new NodeRange($from, $to, depth)
+    const wrapping = findWrapping(lines, blockquote!)
+    // Rows of a table would be put into a new table.
+    if (wrapping?.length !== 1) continue
+    tr.wrap(lines, wrapping)
+    return true
+  }
+  return false
+}

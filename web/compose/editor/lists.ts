@@ -1,6 +1,6 @@
 import { InputRule, wrappingInputRule } from '@tiptap/core'
 import { BulletList, OrderedList } from '@tiptap/extension-list'
-import { splitLines } from './line-commands.ts'
+import { splitLines } from './split-lines.ts'
 
 /** The `list-style-type` for each `type` of an `ol` element. */
 const STYLES: Record<string, string> = { a: 'lower-alpha', A: 'upper-alpha', i: 'lower-roman', I: 'upper-roman' }

@@ -11,26 +11,23 @@ import type { SignatureFile } from '../signatures/signature-html.ts'
 import { copiedText } from './copied-text.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
+import { continueBelow, ensureLineBelow } from './empty-lines.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
+import { leaveImage, selectNextImage, typeBelowImage } from './image-lines.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { isCopiedHere } from './is-copied-here.ts'
 import { keepComposedCaret } from './keep-composed-caret.ts'
-import {
-  continueBelow,
-  deleteBackward,
-  endComposition,
-  ensureLineBelow,
-  insertLines,
-  leaveImage,
-  pressEnter,
-  replaceLines,
-  selectNextImage,
-  startComposition,
-  typeBelowImage,
-} from './line-commands.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { pastedText } from './pasted-lines.ts'
+import {
+  deleteBackward,
+  endComposition,
+  insertLines,
+  pressEnter,
+  replaceLines,
+  startComposition,
+} from './phone-keyboards.ts'
 import { restoreCaret } from './restore-caret.ts'
 import { completeCells, pasteCells } from './tables.ts'
 import { dropBesideLine, pasteBesideLine, withoutNextBlock } from './whole-lines.ts'

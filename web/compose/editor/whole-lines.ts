@@ -1,7 +1,7 @@
 import { type Node as DocumentNode, type Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { splitSelectedLines } from './line-commands.ts'
+import { splitSelectedLines } from './split-lines.ts'
 
 type Edge = 'start' | 'end'
 

@@ -1,0 +1,33 @@
+import type { Command } from '@tiptap/core'
+import type { Transaction } from '@tiptap/pm/state'
+
+/** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
+export const splitLines: Command = ({ tr, editor }) => {
+  if (!editor.isActive('listItem')) splitSelectedLines(tr)
+  return true
+}
+
+/** Makes the selected lines of a paragraph one of their own, so that the other lines keep their formatting. */
+export const separateLines: Command = ({ tr, editor }) => {
+  if (!editor.isActive('listItem')) splitSelectedLines(tr, true)
+  return true
+}
+
+/** `keepTogether` only splits the selected lines from the others. */
+export function splitSelectedLines(tr: Transaction, keepTogether = false): void {
+  const { $from, $to, from, to } = tr.selection
+  // A selected image has no line around it, and the lines above and below it aren't selected.
+  const start = $from.parent.isTextblock ? $from.start() : from
+  const end = $to.parent.isTextblock ? $to.end() : to
+  const breaks: number[] = []
+  tr.doc.nodesBetween(start, end, (node, position, parent) => {
+    if (node.type.name === 'hardBreak' && parent?.type.name === 'paragraph') breaks.push(position)
+  })
+  const before = breaks.findLast((position) => position < from) ?? 0
+  const after = breaks.find((position) => position >= to) ?? to
+  const selected = breaks.filter((position) => position >= before && position <= after)
+  const edges = selected.filter((position) => position === before || position === after)
+  // In reverse order, so that the selection stays on its lines.
+  for (const position of (keepTogether ? edges : selected).reverse())
+    tr.split(position + 1).delete(position, position + 1)
+}
