@@ -23,22 +23,21 @@ export class GuestNotifications {
   }
 
   /**
-   * Returns the option that makes the mail server notify the guests: if the user wants that, and if `changed` has
-   * anything that guests can see.
+   * Whether guests are notified of a change: if the user wants that, and if `changed` has anything that guests can see.
+   * Throws if they can't be.
    */
-  writeOptions(
+  areNotified(
     { notifyParticipants }: { notifyParticipants: unknown },
     base: JsonObject | undefined,
     desired: JsonObject,
     changed?: JsonObject,
-  ): JsonObject {
+  ): boolean {
     const stored = participantsOf(base ?? {})
     if (stored.length > 0 && typeof notifyParticipants !== 'boolean')
       throw new Failure(400, 'EVENT_NOTIFICATION_CHOICE', 'Choose whether to notify participants of this change.')
     const guests = [...stored, ...participantsOf(desired)]
     const isVisibleToGuests = !changed || Object.keys(changed).some((name) => !PRIVATE_MEMBERS.includes(name))
-    const sendSchedulingMessages = guests.length > 0 && notifyParticipants === true && isVisibleToGuests
-    if (!sendSchedulingMessages) return { sendSchedulingMessages }
+    if (guests.length === 0 || notifyParticipants !== true || !isVisibleToGuests) return false
 
     const { isStalwart, connection } = this.#actions.calendars
     if (
@@ -61,7 +60,7 @@ export class GuestNotifications {
         'RECIPIENT_RESTRICTED',
         'This test connection can notify only its configured disposable recipients.',
       )
-    return { sendSchedulingMessages }
+    return true
   }
 
   /**
