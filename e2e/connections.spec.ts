@@ -91,6 +91,30 @@ test('a mailbox whose session has expired can be opened from all inboxes', { tag
   await expect(page.locator('.message-row').first()).toBeVisible()
 })
 
+test('in all inboxes, people can sign in again to the other mailbox that they are writing in', async ({
+  page,
+  tavro,
+}) => {
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  await page.getByRole('button', { name: 'All inboxes' }).click()
+  await page.locator('.message-row', { hasText: 'Your sign-in code is 482 913' }).click()
+  await page.getByRole('button', { name: 'Reply', exact: true }).first().click()
+  const composer = page.getByRole('dialog', { name: 'Reply' })
+  await expect(composer).toBeVisible()
+  const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+  await page.route('**/api/draft-save?*', (call) => call.fulfill(expired), { times: 1 })
+  await page.keyboard.type('Thank you, it works.')
+  await expect(page.getByText('Sign in again to save your changes in mira@tavro.test.')).toBeVisible()
+  await page.keyboard.type(' By the way')
+  await expect(page.getByRole('textbox', { name: 'Password' })).toHaveValue('')
+  await signIn(page, 'mira@tavro.test')
+  await expect(composer).toContainText('Thank you, it works.')
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await expect(accountButton(page)).toContainText('jonas@tavro.test')
+})
+
 test('an unsaved form is hidden when the session expires, and returns only for the same mailbox', async ({
   page,
   tavro,

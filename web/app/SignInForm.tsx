@@ -75,7 +75,7 @@ export const OTHER_PROVIDER: PublicServer = {
 const MAIL_BRIDGE: PublicServer = { ...OTHER_PROVIDER, id: 'bridge', label: 'Proton Mail (Bridge)' }
 
 function ServerForm({ connections, config }: ServerFormProps) {
-  const { adding, busy, form, browserSignIn, suspended } = useConnections(connections)
+  const { busy, form, browserSignIn } = useConnections(connections)
   const [selectedId, setSelectedId] = useState(form.serverId)
   /** The domain for which the user chose another provider than the saved mail bridge. */
   const [nonBridgeDomain, setNonBridgeDomain] = useState('')
@@ -100,9 +100,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
 
   const provider = server === OTHER_PROVIDER ? other.settings : server === MAIL_BRIDGE ? bridge.settings : undefined
   const isReady = server !== OTHER_PROVIDER || other.isReviewing
-  // If the session expired while the user was writing, the focus must not move to the password field, where the next
-  // words would end up. It may once they have pressed "Reconnect".
-  const ref = suspended && !adding ? undefined : focusEmptyField
+  const ref = form.isInterruption ? undefined : focusEmptyField
   const signIn = async (event: FormEvent) => {
     event.preventDefault()
     if (!isReady) return other.find()

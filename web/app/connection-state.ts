@@ -71,6 +71,11 @@ export interface SharedItem {
 export interface SignInPreset {
   serverId: string
   username: string
+  /**
+   * Whether the form opens while the user is writing elsewhere. It doesn't take the focus then, because their next words
+   * would end up in the password.
+   */
+  isInterruption?: boolean
 }
 
 /** The server's limit per browser. */
@@ -212,7 +217,7 @@ export function withHealthNotice(state: ConnectionState, notice: HealthNotice, i
     suspended: isMailboxBusy ? { session: active, accountId: state.accountId } : null,
     adding: null,
     dialogOpen: true,
-    form: { serverId, username },
+    form: { serverId, username, isInterruption: isMailboxBusy },
   }
 }
 

@@ -331,8 +331,9 @@ export class Connections extends Store<ConnectionState> {
   }
 
   /** Opens the sign-in form for another mailbox or for an expired one. `from` is where its back button leads. */
-  add(from: 'connections' | 'settings', { serverId, username }: SignInPreset = EMPTY_FORM): void {
-    this.set({ adding: from, form: { serverId, username }, signInError: '', dialogOpen: true })
+  add(from: 'connections' | 'settings', preset: SignInPreset = EMPTY_FORM): void {
+    const { serverId, username, isInterruption } = preset
+    this.set({ adding: from, form: { serverId, username, isInterruption }, signInError: '', dialogOpen: true })
   }
 
   stopAdding(): void {
@@ -468,7 +469,12 @@ export class Connections extends Store<ConnectionState> {
   }
 
   #handleSignedIn(session: PublicSession): void {
-    this.#activateSession(session)
+    const { active, accountId, sessions } = this.state
+    const isRenewed = sessions.some((one) => isExpired(this.state, one) && sameMailboxIdentity(one, session))
+    // Another active mailbox would close what the user is writing.
+    if (active && isRenewed && isMailboxBusy())
+      this.set({ ...withOpenedSession(this.state, session), active, accountId })
+    else this.#activateSession(session)
     const connectionError = session.notRemembered ? SESSION_NOT_SAVED : ''
     this.set({ connectionError, dialogOpen: connectionError !== '' })
   }
@@ -531,9 +537,18 @@ export class Connections extends Store<ConnectionState> {
       : allSessions(this.state).filter((session) => isForSession(notice, session))
     for (const { serverId, username } of expiredSessions) forgetNavigationMemory(serverId, username)
     const state = withHealthNotice(this.state, notice, isMailboxBusy())
-    if (state === this.state) return
+    const hasChanged = state !== this.state
     this.set(state)
-    if (!notice.status) this.#joinSession()
+    if (notice.isWrite && isMailboxBusy()) this.#askToSignInAgain(notice)
+    if (hasChanged && !notice.status) this.#joinSession()
+  }
+
+  /** The user may be writing in another mailbox than the active one, which stays open meanwhile. */
+  #askToSignInAgain(notice: HealthNotice): void {
+    const session = this.state.active && allSessions(this.state).find((one) => isForSession(notice, one))
+    if (!session) return
+    this.add('connections', { ...session, isInterruption: true })
+    this.set({ connectionError: `Sign in again to save your changes in ${session.username}.` })
   }
 
   /** Joins a session that was signed in from another tab. Suspended work continues with it. */

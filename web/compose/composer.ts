@@ -23,9 +23,9 @@ export interface ComposerState {
   error: string
   /**
    * The reason for an error when saving. Autosave stops until that is solved: "temporary" after a while, "invalid" with
-   * any edit, and "sender" once the sender changes.
+   * any edit, "sender" once the sender changes, and "signedOut" after signing in again.
    */
-  saveFailure: 'temporary' | 'invalid' | 'sender' | 'other' | null
+  saveFailure: 'temporary' | 'invalid' | 'sender' | 'signedOut' | 'other' | null
   /** The text can be saved as a separate draft, because this one was changed elsewhere. */
   canCopy: boolean
   record: InTabDraft | null

@@ -5,7 +5,7 @@ import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import { attachmentKey, composerImageKey, mergeSavedAttachments } from './attachments.ts'
-import type { Composer } from './composer.ts'
+import type { Composer, ComposerState } from './composer.ts'
 import {
   type ComposerAttachment,
   type ComposerDraft,
@@ -60,11 +60,16 @@ export function autosave(composer: Composer): void {
     () => [composer.state.error !== '' && composer.state.saveFailure === 'temporary'],
     (canRetry) => (canRetry ? composer.clock.after(RETRY_DELAY_MS, () => allowRetry(composer)) : undefined),
   )
+  // Signing in again creates a new source for the same account.
+  composer.effect(
+    () => [composer.source],
+    () => allowRetry(composer, 'signedOut'),
+  )
 }
 
-/** After a temporary error, changes aren't saved until this is called. */
-export function allowRetry(composer: Composer): void {
-  if (composer.state.saveFailure === 'temporary') composer.set({ error: '', saveFailure: null })
+/** After such an error, changes aren't saved until this is called. */
+export function allowRetry(composer: Composer, failure: ComposerState['saveFailure'] = 'temporary'): void {
+  if (composer.state.saveFailure === failure) composer.set({ error: '', saveFailure: null })
 }
 
 export function saveChanges(composer: Composer): void {
@@ -217,13 +222,14 @@ function showSaveError(composer: Composer, error: unknown): void {
   }
   if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
   if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.source?.uploadDraftFile)
+  const isInvalid = status === 400 || status === 413
   composer.set({
     busy: false,
     closing: false,
     canCopy: CONFLICT_CODES.includes(code),
     status: EDITS_KEPT,
     error: errorMessage(error, 'The draft could not save. Your text is kept in this tab.'),
-    saveFailure: isTemporary ? 'temporary' : status === 400 || status === 413 ? 'invalid' : 'other',
+    saveFailure: isTemporary ? 'temporary' : isInvalid ? 'invalid' : isSessionExpired(error) ? 'signedOut' : 'other',
   })
 }
 
