@@ -8,7 +8,7 @@ import type { CalendarsJmap } from '../reading/calendars.ts'
 import { groupAddresses } from '../reading/group-meetings.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
-import { CalendarActions } from '../writing/calendar-actions.ts'
+import { CalendarIdentities } from '../writing/calendar-identities.ts'
 
 const PROPERTIES = ['id', 'uid', 'participants', 'recurrenceOverrides']
 
@@ -28,14 +28,13 @@ export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonO
     type !== 'Task' && isOrigin === false && status !== 'cancelled'
   const invitations = listed.filter(isInvitation)
   if (invitations.length === 0) return new Set()
-  const actions = new CalendarActions(calendars.connection, calendars.accountId, { allowReadOnly: true })
   const ids = [...new Set(invitations.map(seriesIdOf))]
   const oversized = oversizedListsOf(calendars.connection.session)
   const key = JSON.stringify([calendars.accountId, ids])
   if (oversized.get(key)) return new Set()
   try {
     const request = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
-    const [owners, response] = await Promise.all([actions.organizers(), request])
+    const [owners, response] = await Promise.all([new CalendarIdentities(calendars).organizers(), request])
     const addresses = ownAddresses(owners)
     const groups = groupAddresses(calendars)
     const isDeclined = (event: JsonObject) => {

@@ -18,13 +18,8 @@ import { differences } from '../reading/event-changes.ts'
 import { exceptionsAfterChange, exceptionWith } from '../recurrence/series-exceptions.ts'
 import { isInRange } from '../recurrence/this-and-future.ts'
 import { hasFutureOccurrence } from '../scheduling/scheduling-mail.ts'
-import {
-  CalendarActions,
-  EVENT_WRITE_FAILURES,
-  eventChanged,
-  memberIds,
-  type Snapshot,
-} from '../writing/calendar-actions.ts'
+import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readSeparateDay, separateDay, storeSeparateDay } from '../writing/separate-day.ts'
 import { editable, eventFields } from './event-fields.ts'
 import { type EventUpdate, EventWriter } from './event-writer.ts'

@@ -13,13 +13,8 @@ import {
   seriesEndMessage,
 } from '../scheduling/scheduling-mail.ts'
 import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
-import {
-  type CalendarActions,
-  EVENT_WRITE_FAILURES,
-  eventUncertain,
-  isReplyRejected,
-  type Snapshot,
-} from '../writing/calendar-actions.ts'
+import type { CalendarActions, Snapshot } from '../writing/calendar-actions.ts'
+import { EVENT_WRITE_FAILURES, eventUncertain, isReplyRejected } from '../writing/event-failures.ts'
 import type { GuestNotifications } from './guest-notifications.ts'
 
 /** The members that are compared after a change. The mail server may set others by itself. */

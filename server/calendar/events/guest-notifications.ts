@@ -7,7 +7,8 @@ import { address, participantAddress } from '../entries/guest-address.ts'
 import { hasGuests, isIgnoredByServer, isOrganizer, notifyingAllGuests } from '../entries/series-guests.ts'
 import { changeZone, formatLocalTime, isZone, localTime } from '../local-time.ts'
 import { calendarDavOf, readFile } from '../reading/entry-files.ts'
-import { type CalendarActions, EVENT_WRITE_FAILURES, type Snapshot } from '../writing/calendar-actions.ts'
+import type { CalendarActions, Snapshot } from '../writing/calendar-actions.ts'
+import { EVENT_WRITE_FAILURES } from '../writing/event-failures.ts'
 
 /** Members that guests can't see, so they are not notified of changes. */
 const PRIVATE_MEMBERS = ['calendarIds', 'freeBusyStatus', 'alerts', 'useDefaultAlerts']

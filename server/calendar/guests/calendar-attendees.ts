@@ -147,7 +147,7 @@ async function withOwner(
 ): Promise<Guests> {
   const { connection, accountId } = actions.calendars
   const { username, primaryCalendarAccountId } = connection.session
-  const identities = (await actions.organizers()).filter(({ calendarAddress }) =>
+  const identities = (await actions.identities.organizers()).filter(({ calendarAddress }) =>
     isGuestAddress(ownAddress(calendarAddress)),
   )
   const identity =

@@ -5,7 +5,8 @@ import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
 import { differences } from '../reading/event-changes.ts'
 import { groupAccounts } from '../reading/group-meetings.ts'
-import { CalendarActions, EVENT_WRITE_FAILURES, eventChanged } from '../writing/calendar-actions.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
+import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
 
 /** What the organizer of a meeting decides, also for a single occurrence. */
@@ -26,8 +27,8 @@ export async function updateOwnCopy(actions: CalendarActions, uid: string): Prom
   const groups = groupAccounts(connection).filter(({ id }) => id !== accountId)
   const [meetings, identities, organizers] = await Promise.all([
     readStoredCopies(actions, uid, 1, eventChanged),
-    actions.identitiesOfUser(),
-    actions.organizers(),
+    actions.identities.ofUser(),
+    actions.identities.organizers(),
   ])
   const [ownAddresses, organizerAddresses] = [identities, organizers].map((list) =>
     list.map(({ calendarAddress }) => address(calendarAddress)),

@@ -12,7 +12,7 @@ import { CalendarsJmap } from '../reading/calendars.ts'
 import { CalendarReminders } from '../reminders/calendar-reminders.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { memberOf, startCalendarServers, zone } from '../testing.ts'
-import { CalendarActions } from '../writing/calendar-actions.ts'
+import { CalendarIdentities } from '../writing/calendar-identities.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 
 const servers = await startCalendarServers()
@@ -145,7 +145,7 @@ describe.each(servers)('$name', (server) => {
     expect(await view()).toMatchObject({ canRespond: false })
     calendars.events.get(id)!.isUnscheduled = false
     // The owner may be a team.
-    const groups = vi.spyOn(CalendarActions.prototype, 'groupsOfServer').mockResolvedValue([participants.guest])
+    const groups = vi.spyOn(CalendarIdentities.prototype, 'ofGroups').mockResolvedValue([participants.guest])
     onTestFinished(() => groups.mockRestore())
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })

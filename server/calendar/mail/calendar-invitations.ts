@@ -27,7 +27,8 @@ import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants, statusOf } from '../scheduling/own-participants.ts'
 import { isUnscheduled, replyMessage } from '../scheduling/scheduling-mail.ts'
 import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
-import { CalendarActions, isReplyRejected, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { isReplyRejected } from '../writing/event-failures.ts'
 import { withoutMembers } from '../writing/stored-copies.ts'
 
 /** The invitation as the user saw it. */
@@ -223,9 +224,9 @@ export class CalendarInvitations {
     const { isStalwart } = this.#actions.calendars
     const [respondents, identities, groups] = await Promise.all([
       this.#respondents(current),
-      this.#actions.identitiesOfUser(),
+      this.#actions.identities.ofUser(),
       // Nobody else can see to which groups the owner belongs.
-      isStalwart && this.#isShared ? this.#actions.groupsOfServer() : [],
+      isStalwart && this.#isShared ? this.#actions.identities.ofGroups() : [],
     ]).catch(identitiesUnavailable)
     const invited = ownParticipants(current, ownAddresses(respondents), groupAddresses(this.#actions.calendars))
     if (invited.length === 0) return undefined
@@ -248,10 +249,10 @@ export class CalendarInvitations {
 
   /** Returns the addresses that the user can respond for. The owner of a shared calendar may be invited with an alias. */
   async #respondents(event: JsonObject): Promise<JsonObject[]> {
-    const owners = await this.#actions.organizers()
+    const owners = await this.#actions.identities.organizers()
     const isKnown = ownParticipants(event, ownAddresses(owners)).length > 0
     if (isKnown || !this.#isShared || !this.#actions.calendars.isStalwart) return owners
-    return [...owners, ...(await this.#actions.aliasesOfOwner(participantsOf(event)))]
+    return [...owners, ...(await this.#actions.identities.aliasesOfOwner(participantsOf(event)))]
   }
 
   /** Whether somebody else has shared this calendar with the user. */

@@ -16,7 +16,8 @@ import { asSingleEvent, recurrenceIdInOwnZone } from '../recurrence/single-event
 import { isTooFrequent, TOO_FREQUENT } from '../recurrence/too-frequent.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { hasBlob } from '../transfer/embedded-files.ts'
-import { CalendarActions, eventChanged, isUidRejected } from '../writing/calendar-actions.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
+import { eventChanged, isUidRejected } from '../writing/event-failures.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
 import { isAddable, isSelection, selectedEntry, separateForwarded } from './mailed-entries.ts'
 import { withModificationTime } from './modification-time.ts'
@@ -98,7 +99,9 @@ export async function addFromMail(
  */
 async function withoutGuestsIfOrganizer(actions: CalendarActions, entry: JsonObject): Promise<JsonObject> {
   const organizer = organizerOf(entry)
-  const ownAddresses = (await actions.organizers()).map((identity) => calendarAddress(identity.calendarAddress))
+  const ownAddresses = (await actions.identities.organizers()).map((identity) =>
+    calendarAddress(identity.calendarAddress),
+  )
   if (organizer && !ownAddresses.includes(organizer)) return entry
   const without = (event: JsonObject) =>
     Object.fromEntries(Object.entries(event).filter(([pointer]) => !SCHEDULING_MEMBERS.includes(rootOf(pointer))))

@@ -113,7 +113,7 @@ export async function calendarMailPreview(
 async function respondingAddresses({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   if (!actions.isWritable || connection.server.sending !== true) return new Set()
-  return ownAddresses(await actions.identities().catch(() => []))
+  return ownAddresses(await actions.identities.ofAccount().catch(() => []))
 }
 
 function isInvited(entry: JsonObject, own: ReadonlySet<string>, calendars: CalendarsJmap): boolean {

@@ -12,7 +12,8 @@ import { withAllGuests } from '../entries/series-guests.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
 import { isReply } from '../recurrence/series-occurrences.ts'
-import { CalendarActions, EVENT_WRITE_FAILURES } from '../writing/calendar-actions.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
+import { EVENT_WRITE_FAILURES } from '../writing/event-failures.ts'
 
 /** For reminders. Guests may reply much earlier. */
 const DAYS_AHEAD = 30

@@ -22,7 +22,8 @@ import {
 import { isLocalTime } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { CalendarActions, eventChanged, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
+import { eventChanged } from '../writing/event-failures.ts'
 
 const isAction = exactRecord<ReminderAction>({
   id: isCalendarId,

@@ -82,7 +82,7 @@ export async function removalMessage(
   event: JsonObject,
 ): Promise<SchedulingMessage | undefined> {
   if (event.isOrigin === false) {
-    const ownAddresses = (await actions.organizers()).map(participantAddress)
+    const ownAddresses = (await actions.identities.organizers()).map(participantAddress)
     const invited = participantsOf(event).filter((each) => ownAddresses.includes(participantAddress(each)))
     const groups = groupAddresses(actions.calendars)
     const guest = invited.find((each) => !groups.includes(participantAddress(each))) ?? invited[0]
@@ -101,7 +101,7 @@ async function messageToGuests(
   method: 'REQUEST' | 'CANCEL',
 ): Promise<SchedulingMessage | undefined> {
   // In a shared calendar, the user may be a guest of its owner.
-  const identities = (await Promise.all([actions.identities(), actions.identitiesOfUser()])).flat()
+  const identities = (await Promise.all([actions.identities.ofAccount(), actions.identities.ofUser()])).flat()
   const groups = groupAddresses(actions.calendars)
   const informed = ['', ...identities.map(participantAddress).filter((each) => !groups.includes(each))]
   return messageTo((guest) => !informed.includes(guest), actions, nextVersion(event), { method, outcome: 'Cancelled' })

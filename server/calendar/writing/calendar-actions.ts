@@ -8,7 +8,7 @@ import {
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isNonEmptyString, isObject, isWholeNumber, trueKeys } from '../../../shared/lib/json.ts'
 import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
-import { CALENDARS, MAIL, PRINCIPALS, SUBMISSION } from '../../jmap/capabilities.ts'
+import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import {
   createObject,
@@ -17,8 +17,7 @@ import {
   type WriteResult,
   type WriteTarget,
 } from '../../jmap/object-write.ts'
-import { type ReadRules, readCall } from '../../jmap/read-call.ts'
-import { objectIn, shortText } from '../../jmap/responses.ts'
+import { objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
@@ -34,6 +33,8 @@ import { exceptionsAfterChange, inZoneOf } from '../recurrence/series-exceptions
 import { isLateReply } from '../recurrence/series-occurrences.ts'
 import { withKeptRanges } from '../recurrence/this-and-future.ts'
 import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
+import { CalendarIdentities } from './calendar-identities.ts'
+import { eventChanged, eventUncertain, isUidRejected } from './event-failures.ts'
 import {
   FILE_FORM_PROPERTIES,
   withFileForms,
@@ -45,7 +46,6 @@ import {
 /** For reads during which others change the same event. */
 const MAX_ATTEMPTS = 5
 const MAX_PAGES = 20
-const MAX_ALIAS_QUERIES = 100
 const PAGE_SIZE = 200
 /** Some servers list no more than a year in one response. */
 const MAX_SPAN_DAYS = 350
@@ -68,31 +68,6 @@ export interface SelectedEntry {
   snapshot: Snapshot
 }
 
-export const eventChanged = () =>
-  new Failure(409, 'EVENT_CHANGED', 'This event changed elsewhere. Reload it before saving. Your edits are kept here.')
-
-export const eventUncertain = () =>
-  new Failure(
-    409,
-    'EVENT_UNCERTAIN',
-    'The change could not be verified. Reload the event to check its status before changing it again.',
-  )
-
-const UNCERTAIN: ReadRules['failed'] = [409, 'EVENT_UNCERTAIN', eventUncertain().message]
-const OWNER_ONLY = 'IDENTITIES_OF_OWNER'
-/** For reading the addresses with which the user takes part in events. */
-const IDENTITIES: ReadRules = {
-  methods: {
-    'ParticipantIdentity/get': [CALENDARS],
-    'Identity/get': [MAIL, SUBMISSION],
-    'Principal/query': [PRINCIPALS],
-    'Principal/get': [PRINCIPALS],
-  },
-  readOnly: [405, 'INVALID_METHOD', 'Unsupported calendar operation.'],
-  errors: { forbidden: [403, OWNER_ONLY, 'Only the owner of this account takes part in events.'] },
-  failed: UNCERTAIN,
-}
-
 export function memberIds(event: JsonObject | undefined): string[] {
   return trueKeys(event?.calendarIds).sort()
 }
@@ -100,6 +75,7 @@ export function memberIds(event: JsonObject | undefined): string[] {
 /** Changes the events and tasks of an account. All services for calendars use it. */
 export class CalendarActions {
   readonly calendars: CalendarsJmap
+  readonly identities: CalendarIdentities
   /** File forms that were requested together with something else, by entry. */
   readonly #prefetchedForms = new Map<string, Promise<JsonObject>>()
   #calendarList: ReturnType<CalendarsJmap['calendars']> | undefined
@@ -107,6 +83,7 @@ export class CalendarActions {
   /** Throws if the calendars of the account are read-only, unless `allowReadOnly` is set. */
   constructor(connection: JmapConnection, accountId: unknown, { allowReadOnly = false } = {}) {
     this.calendars = new CalendarsJmap(connection, accountId)
+    this.identities = new CalendarIdentities(this.calendars)
     if (!allowReadOnly) this.checkWritable()
   }
 
@@ -231,75 +208,6 @@ export class CalendarActions {
     return objectIn(read, id) ?? {}
   }
 
-  /**
-   * Returns the addresses with which the user takes part in events. A shared account has none. Stalwart doesn't return
-   * those that were added after the first use of the calendar, though they work, too.
-   */
-  async identities(): Promise<JsonObject[]> {
-    const { connection, accountId, isStalwart } = this.calendars
-    const call = readCall(connection, accountId, IDENTITIES)
-    const read = call('ParticipantIdentity/get', { ids: null })
-    const senders = isStalwart ? call('Identity/get', { ids: null, properties: ['name', 'email'] }) : undefined
-    const addedLater = senders?.then(({ list }) => (Array.isArray(list) ? list.filter(isObject) : [])).catch(() => [])
-    const { list } = await read.catch((error) => {
-      if (error instanceof Failure && error.code === OWNER_ONLY) return { list: [] }
-      throw error
-    })
-    if (!Array.isArray(list)) throw eventUncertain()
-    const listed = list.filter(isObject)
-    if (listed.length === 0 || !addedLater) return listed
-    const isMissing = ({ email }: JsonObject) =>
-      listed.every((identity) => address(identity.calendarAddress) !== address(email))
-    const added = (await addedLater).filter(isMissing)
-    return [...listed, ...added.map(({ name, email }) => ({ name, calendarAddress: `mailto:${email}` }))]
-  }
-
-  /** The same for the user's own account, if this one is shared. */
-  async identitiesOfUser(): Promise<JsonObject[]> {
-    const { accountId, connection } = this.calendars
-    const { primaryCalendarAccountId } = connection.session
-    if (!primaryCalendarAccountId || primaryCalendarAccountId === accountId) return this.identities()
-    return new CalendarActions(connection, primaryCalendarAccountId, { allowReadOnly: true }).identities()
-  }
-
-  /** Returns all groups of the mail server as identities; none if the user may not see them. */
-  async groupsOfServer(): Promise<JsonObject[]> {
-    const { connection, accountId } = this.calendars
-    const call = readCall(connection, connection.session.primaryCalendarAccountId ?? accountId, IDENTITIES)
-    const query = call('Principal/query', { filter: { type: 'group' } })
-    const groups = call('Principal/get', { ids: resultReference(query, '/ids'), properties: ['email'] })
-    const { list } = await groups.catch(() => ({ list: [] }))
-    return Array.isArray(list) ? list.filter(isObject).map(({ email }) => ({ calendarAddress: `mailto:${email}` })) : []
-  }
-
-  /**
-   * Returns the participants whose address is an alias of the owner of this shared account. Stalwart finds people by all
-   * their addresses, but only returns the main one.
-   */
-  async aliasesOfOwner(participants: JsonObject[]): Promise<JsonObject[]> {
-    const { connection, accountId } = this.calendars
-    const call = readCall(connection, connection.session.primaryCalendarAccountId ?? accountId, IDENTITIES)
-    const queries = participants.slice(0, MAX_ALIAS_QUERIES).map(async (participant) => {
-      const query = call('Principal/query', { filter: { email: participantAddress(participant) } })
-      const { ids } = await query.catch((): JsonObject => ({}))
-      // The account has the same id as its owner.
-      return Array.isArray(ids) && ids.includes(accountId) ? [participant] : []
-    })
-    return (await Promise.all(queries)).flat()
-  }
-
-  /**
-   * Returns who organizes new events and responds to invitations: the user, or the owner of a shared account, since that
-   * one receives the replies.
-   */
-  async organizers(): Promise<JsonObject[]> {
-    const { accountId, connection } = this.calendars
-    const { calendarAccounts, primaryCalendarAccountId } = connection.session
-    const shared = calendarAccounts.find(({ id }) => id === accountId && id !== primaryCalendarAccountId)
-    const identities = await this.identities()
-    return shared && identities.length === 0 ? [{ calendarAddress: `mailto:${shared.name}` }] : identities
-  }
-
   /** Requests what `checkRights` needs in the same batch as the next reads. */
   expectRights(): void {
     this.#calendarList = awaitLater(this.calendars.calendars())
@@ -362,7 +270,7 @@ export class CalendarActions {
   }
 
   async #isAmong(owners: JsonObject[]): Promise<boolean> {
-    const ownAddresses = (await this.identities()).map(({ calendarAddress }) => address(calendarAddress))
+    const ownAddresses = (await this.identities.ofAccount()).map(({ calendarAddress }) => address(calendarAddress))
     return owners.map(participantAddress).some((owner) => owner !== '' && ownAddresses.includes(owner))
   }
 
@@ -482,39 +390,4 @@ function isOrganizedElsewhere(event: JsonObject): boolean {
   const hasReplyTo = isObject(replyTo) ? Object.keys(replyTo).length > 0 : Boolean(replyTo)
   const isShared = event['@type'] === 'Task' || participantsOf(event).length > 0 || hasReplyTo
   return isOrigin !== true && (isShared || Boolean(organizerCalendarAddress))
-}
-
-/**
- * Whether a write was rejected because of its uid. Then the new event already exists: an earlier request has created
- * it, but its response got lost or the mail server doesn't find the event yet.
- */
-export function isUidRejected({ properties }: JsonObject): boolean {
-  return Array.isArray(properties) && properties.includes('uid')
-}
-
-/**
- * Whether a write was rejected because the mail server can't send the reply of a guest. That happens after another
- * guest has replied to a single occurrence on a phone and the organizer has changed the series on another. The
- * occurrence then lacks all other guests, and Stalwart rejects their replies to any occurrence.
- */
-export function isReplyRejected({ properties }: JsonObject): boolean {
-  return Array.isArray(properties) && properties.includes('participants')
-}
-
-/** The errors for failed writes of events. */
-export const EVENT_WRITE_FAILURES: WriteFailures = {
-  changed: eventChanged,
-  noResponse: eventUncertain,
-  rejected(error) {
-    if (isUidRejected(error)) return eventUncertain()
-    // Stalwart names the guest: "No supported scheduling method for calendar address mailto:ben@example."
-    const [, guest] = /mailto:(.+)\.$/.exec(shortText(error.description)) ?? []
-    return new Failure(
-      error.type === 'forbidden' ? 403 : 400,
-      'EVENT_REJECTED',
-      error.type === 'noSupportedScheduleMethods' && guest
-        ? `The server cannot send an invitation to ${guest}. Check this email address. Your edits are kept here.`
-        : 'The server rejected this event change. Check its fields and calendar permissions. Your edits are kept here.',
-    )
-  },
 }
