@@ -942,6 +942,19 @@ test('a draft whose sender was removed can be sent after choosing another one', 
   expect(mail.sendDraft).toHaveBeenCalledOnce()
 })
 
+test('a message can be sent from the new address of a group that was renamed meanwhile', async () => {
+  const renamed = { ...writingOptions, identities: [{ ...identity, id: 'new', email: 'office@tavro.test' }] }
+  const { composer, saves, failures } = await openComposer({}, { writingOptions: async () => renamed })
+  composer.writing.set({ chosenAccount: { source: composer.source!, options: writingOptions } })
+  failures.push(refused(403, 'DRAFT_PERMISSION'))
+  composer.edit({ body: 'one' })
+  await pass(1200)
+  changeSender(composer, 'new')
+  await pass(1200)
+  expect(saves.at(-1)).toMatchObject({ identityId: 'new', body: 'one' })
+  expect(composer.state.error).toBe('')
+})
+
 test('all rejected recipients are reported, even when the status is checked later', async () => {
   const reason = 'no such user'
   const [sendDraft, sendStatus] = [vi.fn<Sending>(), vi.fn<Sending>()]

@@ -214,23 +214,32 @@ function applySavedDraft(composer: Composer, request: DraftRequest, response: Sa
 }
 
 function showSaveError(composer: Composer, error: unknown): void {
-  const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
-  const isTemporary = !code || UNCERTAIN_CODES.includes(code) || status === 429 || status >= 500
+  const code = error instanceof ApiError ? error.code : ''
   if (composer.state.closing && isSessionExpired(error)) {
     closeForSignIn(composer)
     return
   }
   if (code === 'SEND_UNCERTAIN') composer.changeDraft({ submissionPending: true })
   if (code === 'ATTACHMENT_CHANGED') forgetUploads(composer.source?.uploadDraftFile)
-  const isInvalid = status === 400 || status === 413
+  const saveFailure = saveFailureOf(error)
+  // The address of a group may have changed, for example.
+  if (saveFailure === 'sender') composer.writing.refreshOptions().catch(() => {})
   composer.set({
     busy: false,
     closing: false,
     canCopy: CONFLICT_CODES.includes(code),
     status: EDITS_KEPT,
     error: errorMessage(error, 'The draft could not save. Your text is kept in this tab.'),
-    saveFailure: isTemporary ? 'temporary' : isInvalid ? 'invalid' : isSessionExpired(error) ? 'signedOut' : 'other',
+    saveFailure,
   })
+}
+
+function saveFailureOf(error: unknown): ComposerState['saveFailure'] {
+  const { status, code } = error instanceof ApiError ? error : { status: 0, code: '' }
+  if (!code || UNCERTAIN_CODES.includes(code) || status === 429 || status >= 500) return 'temporary'
+  if (isSessionExpired(error)) return 'signedOut'
+  if (code === 'DRAFT_PERMISSION') return 'sender'
+  return status === 400 || status === 413 ? 'invalid' : 'other'
 }
 
 /** Saves the text as a new draft, after this one was changed elsewhere. */

@@ -109,6 +109,15 @@ export class Writing extends Store<WritingState> {
     return this.state.chosenAccount?.options ?? this.workspace.account.state.writingOptions
   }
 
+  /** Loads the senders again. */
+  async refreshOptions(): Promise<void> {
+    const { chosenAccount } = this.state
+    if (!chosenAccount) return void (await this.workspace.account.refreshWritingOptions())
+    const options = await this.source?.writingOptions?.()
+    if (options && chosenAccount === this.state.chosenAccount)
+      this.set({ chosenAccount: { ...chosenAccount, options: { ...options, identityCreationEnabled: false } } })
+  }
+
   close(): void {
     this.set({ intent: null, chosenAccount: undefined, isHidden: false })
   }
