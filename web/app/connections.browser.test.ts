@@ -94,6 +94,23 @@ test('leaves an account that the user has lost only after closing what was opene
   end()
 })
 
+test('all inboxes include a group that was joined with another mailbox than the active one', async () => {
+  const group = { ...jonas.accounts[0]!, id: 'group' }
+  let items = [mira, jonas]
+  vi.stubGlobal('fetch', async (url: string) => {
+    if (url.includes('/connections')) return Response.json({ items })
+    // The server only reads the accounts again for this mailbox.
+    if (url.includes(jonas.connectionId)) items = [mira, { ...jonas, accounts: [...jonas.accounts, group] }]
+    return Response.json(items.find(({ connectionId }) => url.includes(connectionId)) ?? mira)
+  })
+  const connections = new Connections()
+  const end = connections.start()
+  await vi.waitFor(() => expect(connections.state).toMatchObject({ active: mira, sessions: { length: 2 } }))
+  await connections.showAllInboxes()
+  await vi.waitFor(() => expect(connections.state.sessions[1]?.accounts).toContainEqual(group))
+  end()
+})
+
 test('a reload opens the account that was viewed last', async () => {
   const current = { ...mira, accounts: [...mira.accounts, { ...mira.accounts[0]!, id: 'shared' }] }
   vi.stubGlobal('fetch', async (url: string) =>

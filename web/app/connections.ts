@@ -205,6 +205,7 @@ export class Connections extends Store<ConnectionState> {
     try {
       await loadAllInboxes()
       this.set({ allInboxes: true })
+      this.#refreshOtherAccounts()
     } catch {
       this.set({ connectionError: ALL_INBOXES_FAILED, dialogOpen: true })
     }
@@ -257,6 +258,14 @@ export class Connections extends Store<ConnectionState> {
     } catch {
       // Repeated with the next sharing update or visit.
     }
+  }
+
+  /** All inboxes also include the groups that the user has joined with another mailbox than the active one. */
+  async #refreshOtherAccounts(): Promise<void> {
+    const { active, sessions } = this.state
+    const others = sessions.filter((session) => session !== active && !isExpired(this.state, session))
+    await Promise.allSettled(others.map(({ connectionId }) => readSession(connectionId)))
+    if (others.length) await this.#refreshConnections().catch(() => {})
   }
 
   /** Reloads the list of connections. */
@@ -417,7 +426,11 @@ export class Connections extends Store<ConnectionState> {
       const warning = urlConnectionId !== null && session.notRemembered ? SESSION_NOT_SAVED : ''
       const connectionError = isFallback && isRequested ? FALLBACK_OPENED : warning
       this.set({ connectionError, dialogOpen: connectionError !== '' })
-      if (this.state.allInboxes) return await this.#refreshConnections(signal)
+      if (this.state.allInboxes) {
+        await this.#refreshConnections(signal)
+        this.#refreshOtherAccounts()
+        return
+      }
       // The first mailbox is usable while the list of the others is still loading.
       const listOthers = async () => (isSuperseded() ? undefined : this.#refreshConnections(signal))
       retryUntilAborted(listOthers, signal).catch(() => {})
