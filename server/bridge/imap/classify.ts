@@ -57,6 +57,11 @@ export function isRefusal(error: unknown): boolean {
   return responseStatus === 'NO' || responseStatus === 'BAD'
 }
 
+/** Ignores a refusal. After a lost connection, the next one tries again. */
+export function ignoreRefusal(error: unknown): void {
+  if (!isRefusal(error) && !(error instanceof BridgeError)) throw error
+}
+
 function kindOf(failure: ImapFailure): FailureKind {
   const { response, responseText = response, authenticationFailed, mailboxMissing, responseStatus } = failure
   const kind = KINDS[failure.serverResponseCode || getStatusCode(response) || '']

@@ -1,3 +1,4 @@
+import { countRange } from 'imapflow/lib/tools.js'
 import { isWholeNumber } from '../../../shared/lib/json.ts'
 
 /**
@@ -19,4 +20,9 @@ export function expandRange(range: string): number[] {
 export function sortAscending(numbers: number[]): number[] {
   const isSorted = numbers.every((number, index) => index === 0 || numbers[index - 1]! < number)
   return isSorted ? numbers : numbers.sort((a, b) => a - b)
+}
+
+/** Expands a range of UIDs. Returns none if there are more than expected, since a few bytes could fill the memory. */
+export function expandLimited(range: string, limit: number): number[] {
+  return countRange(range) <= limit ? expandRange(range) : []
 }

@@ -1,7 +1,7 @@
 import type { Writable } from 'node:stream'
 import type { ImapAttribute, ImapFlow, ImapResponse } from 'imapflow'
 import compile from 'imapflow/lib/handler/imap-compiler.js'
-import { encodePath, getStatusCode } from 'imapflow/lib/tools.js'
+import { encodePath, getStatusCode, packMessageRange } from 'imapflow/lib/tools.js'
 
 /** Called for untagged responses, by their type. */
 export type UntaggedHandlers = Record<string, (response: ImapResponse) => Promise<void>>
@@ -43,6 +43,14 @@ export function encodeCommand({ capabilities }: ImapFlowInternals, command: Queu
   } catch {
     return undefined
   }
+}
+
+export function atom(value: string): ImapAttribute {
+  return { type: 'ATOM', value }
+}
+
+export function uidsArgument(uids: readonly number[]): ImapAttribute {
+  return { type: 'SEQUENCE', value: packMessageRange([...uids]) }
 }
 
 /** A folder's name as an argument of a command. */

@@ -1,4 +1,5 @@
 import type { ImapAttribute } from 'imapflow'
+import { atom } from './imapflow-internals.ts'
 
 /** A search. An empty `and` matches every message, an empty `or` matches none. */
 export type SearchNode =
@@ -91,10 +92,6 @@ function singleKey(node: SearchNode): ImapAttribute[] {
 function flagKeys(flag: string, set: boolean): ImapAttribute[] {
   if (SYSTEM_FLAGS.includes(flag.toLowerCase())) return [atom(`${set ? '' : 'UN'}${flag.slice(1).toUpperCase()}`)]
   return [atom(set ? 'KEYWORD' : 'UNKEYWORD'), atom(flag)]
-}
-
-function atom(value: string): ImapAttribute {
-  return { type: 'ATOM', value }
 }
 
 function textArgument(value: string): ImapAttribute {
