@@ -19,8 +19,9 @@ import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { eventChanged, isUidRejected } from '../writing/event-failures.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
-import { isAddable, isSelection, selectedEntry, separateForwarded } from './mailed-entries.ts'
-import { withModificationTime } from './modification-time.ts'
+import { isAddable, isSelection, selectedEntry } from './mailed-entries.ts'
+import { separateForwarded } from './mailed-occurrences.ts'
+import { withModificationTime } from './versions.ts'
 
 /** Members that the calendar sets itself, that concern only the message, or that are the sender's reminders. */
 const EXCLUDED_MEMBERS = [

@@ -5,7 +5,7 @@ import type {
   CancellationReview,
 } from '../../../shared/calendar/calendar-mail.ts'
 import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
@@ -20,9 +20,15 @@ import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { exceptionIdsOf, readStoredCopies } from '../writing/stored-copies.ts'
 import { planFutureCancellation } from './cancellation-range.ts'
-import { hasUnreadRecurrenceId, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
-import { cancellationChanged, cancellationRecurrenceId, findOccurrence, rangeOf } from './mailed-occurrences.ts'
-import { isUpToDate, updateTimeOf } from './modification-time.ts'
+import { isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import {
+  cancellationChanged,
+  cancellationRecurrenceId,
+  findOccurrence,
+  hasUnreadRecurrenceId,
+  rangeOf,
+} from './mailed-occurrences.ts'
+import { isNewCancellation } from './versions.ts'
 
 const MAX_COPIES = 100
 
@@ -145,7 +151,7 @@ export class CalendarMailCancel {
       )
     const isExcluded = !storedId && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
     if (isExcluded) return undefined
-    if (isOlder(entry, stored) && !(await isUpToDate(this.#actions.calendars, entry, stored)))
+    if (!(await isNewCancellation(this.#actions.calendars, entry, stored)))
       throw new Failure(
         409,
         'CANCELLATION_OLDER',
@@ -199,10 +205,3 @@ export class CalendarMailCancel {
 }
 
 const unclearScope = (message: string) => new Failure(422, 'CANCELLATION_DATE_SCOPE', message)
-
-function isOlder(entry: JsonObject, stored: JsonObject): boolean {
-  const [sequence, storedSequence] = [entry.sequence ?? 0, stored.sequence ?? 0]
-  if (!isWholeNumber(sequence) || !isWholeNumber(storedSequence, Number.MIN_SAFE_INTEGER) || sequence < storedSequence)
-    return true
-  return sequence === storedSequence && updateTimeOf(entry) < updateTimeOf(stored)
-}

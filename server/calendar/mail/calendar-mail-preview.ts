@@ -23,17 +23,15 @@ import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
+import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
 import {
+  cancellationRecurrenceId,
   hasAllDayExceptions,
   hasUnreadRecurrenceId,
-  isAddable,
-  mailedEntries,
-  methodOf,
+  isStoredAlone,
   separateForwarded,
-} from './mailed-entries.ts'
-import { cancellationRecurrenceId, isStoredAlone } from './mailed-occurrences.ts'
-import { isOutdated, messageTimeOf } from './meeting-update.ts'
-import { updateTimeOf } from './modification-time.ts'
+} from './mailed-occurrences.ts'
+import { isOutdated, messageTimeOf, updateTimeOf } from './versions.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100

@@ -18,27 +18,26 @@ import { asSingleEvent } from '../recurrence/single-event.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
-import { hasAllDayExceptions, hasUnreadRecurrenceId, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import { isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
 import {
   cancellationRecurrenceId,
   findOccurrence,
+  hasAllDayExceptions,
   hasLostRecurrenceId,
+  hasUnreadRecurrenceId,
   isStoredAlone,
   rangeOf,
 } from './mailed-occurrences.ts'
 import {
   changedMembers,
   invalidOccurrence,
-  isOutdated,
   isUpdated,
   type MeetingChange,
-  messageTimeOf,
   occurrenceUpdate,
-  sequenceOf,
   seriesUpdate,
   withoutMessageTime,
 } from './meeting-update.ts'
-import { isUpToDate, updateTimeOf } from './modification-time.ts'
+import { isNewRequest, messageTimeOf, sequenceOf, updateTimeOf } from './versions.ts'
 
 const MAX_COPIES = 100
 
@@ -160,16 +159,10 @@ export class CalendarMailUpdate {
       ? occurrenceUpdate(entry, series, recurrenceId, isStalwart)
       : seriesUpdate(asSingleEvent(entry), series, isStalwart)
     const unchanged = isUpdated(series, change, recurrenceId, isStalwart)
-    if (!unchanged) await this.#checkNewer(entry, change.before, messageTimeOf(overrideAt(series, recurrenceId)))
-    return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
-  }
-
-  async #checkNewer(entry: JsonObject, stored: JsonObject, messageTime: number): Promise<void> {
-    const { calendars } = this.#actions
-    const isOlder = isOutdated(entry, stored, calendars.isStalwart)
-    const isUnchanged = async () => Number.isNaN(messageTime) && (await isUpToDate(calendars, entry, stored))
-    if (isOlder || !(isNewer(entry, stored, messageTime) || (await isUnchanged())))
+    const messageTime = messageTimeOf(overrideAt(series, recurrenceId))
+    if (!unchanged && !(await isNewRequest(this.#actions.calendars, entry, change.before, messageTime)))
       throw older('This request is not newer than your current calendar entry. No changes were made.')
+    return { id: String(stored.id), revision: eventFingerprint(stored), recurrenceId, stored, unchanged, ...change }
   }
 
   async #checkOccurrence(series: JsonObject, recurrenceId: string, state: string): Promise<void> {
@@ -212,20 +205,4 @@ function checkExceptions(entry: JsonObject, series: JsonObject): void {
     messageTimeOf(patch) > updateTimeOf(entry)
   if (Object.entries(overridesOf(series)).some(isNewer))
     throw older('An occurrence has a newer update than this series request. No changes were made.')
-}
-
-/** `messageTime` is when the message was written that last changed the stored occurrence; NaN if that is unknown. */
-function isNewer(entry: JsonObject, stored: JsonObject, messageTime: number): boolean {
-  const [sequence, storedSequence] = [sequenceOf(entry), sequenceOf(stored)]
-  const isLater = Number.isNaN(messageTime)
-    ? sequence > storedSequence || updateTimeOf(entry) > updateTimeOf(stored)
-    : updateTimeOf(entry) > messageTime
-  // Stalwart stores an invitation without its time zone if only the file defines it, and without a start that it can't
-  // read.
-  const isSameStart = !stored.start || entry.start === stored.start
-  const isMissingZone = sequence === storedSequence && isSameStart && !stored.timeZone && Boolean(entry.timeZone)
-  // It also keeps the old time zone of a series whose first occurrence still starts at the same moment.
-  const isSameVersion = sequence === storedSequence && updateTimeOf(entry) === updateTimeOf(stored)
-  const hasOldZone = isSameVersion && Boolean(entry.timeZone) && entry.timeZone !== stored.timeZone
-  return sequence >= storedSequence && (isLater || isMissingZone || hasOldZone)
 }

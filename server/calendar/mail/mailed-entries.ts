@@ -1,39 +1,36 @@
-import { isUtf8 } from 'node:buffer'
 import type { MailCalendarSelection } from '../../../shared/calendar/calendar-mail.ts'
-import { isChangedDate, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
-import { isNonEmptyString, isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { isObject, isWholeNumber, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { exactRecord } from '../../../shared/lib/record.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
-import { BLOB, CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
-import { downloadBlob } from '../../jmap/download-blob.ts'
-import { callMethod } from '../../jmap/method-call.ts'
+import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { objectIn, shortText } from '../../jmap/responses.ts'
-import { uploadBlob } from '../../jmap/upload-blob.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson, isRevision } from '../../lib/revision.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { type CalendarPart, calendarParts } from '../../mail/reading/calendar-parts.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { PART_FILE_PROPERTIES } from '../../mail/reading/stored-files.ts'
-import { decoder, decodeText } from '../../mime/charset.ts'
 import { hasTooManyExceptions } from '../conversion/check-tree.ts'
 import { hasSeveralRules, mayHaveWrongTimes, withFileTimes } from '../conversion/file-times.ts'
 import { hasUnquotedUri } from '../conversion/icalendar-text.ts'
 import { readCalendar } from '../conversion/read-calendar.ts'
 import { isTooNested } from '../conversion/too-nested.ts'
-import { isProperty, keptProperties } from '../entries/file-form.ts'
 import { withSingleOrganizer } from '../entries/series-guests.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
-import { asSingleEvent } from '../recurrence/single-event.ts'
-import { organizerOf } from '../scheduling/calendar-address.ts'
-import { asSeparateEntry } from '../transfer/separate-changed-days.ts'
-import { rangeOf } from './mailed-occurrences.ts'
+import {
+  downloadText,
+  invalidFile,
+  MAX_FILE_BYTES,
+  parseFiles,
+  readFile,
+  readShortFiles,
+  unreadable,
+  uploadText,
+} from './calendar-files.ts'
+import { hasAllDayExceptions, hasUnreadRecurrenceId, rangeOf } from './mailed-occurrences.ts'
 
 const MAX_FILES = 5
-const MAX_FILE_BYTES = 524_288
-/** Attachments are read up to this size together with the message. Invitations are smaller; photos would be large. */
-const SHORT_FILE_BYTES = 32_768
 const MAX_ENTRIES = 20
 /** Of all entries in one file. A series that somebody made by hand has a few hundred at most. */
 const MAX_EXCEPTIONS = 5000
@@ -101,8 +98,6 @@ async function withoutDuplicates(all: unknown[]): Promise<unknown[]> {
   return [...entries.values()]
 }
 
-const invalidFile = (message: string) => new Failure(422, 'CALENDAR_FILE_INVALID', message)
-
 function checkFiles(parts: CalendarPart[]): void {
   if (parts.length === 0)
     throw new Failure(404, 'CALENDAR_FILE_GONE', 'This calendar attachment is no longer available.')
@@ -128,16 +123,13 @@ async function parseOnServer(
 ): Promise<unknown[][]> {
   const files = await Promise.all(parts.map((part) => readFile(mail, part, texts)))
   if (files.some(({ text }) => isTooNested(text))) throw unreadable()
-  const parsed = await parseFiles(
-    mail,
-    files.map(({ blobId }) => blobId),
-  )
-  return Promise.all(files.map(({ blobId, text }) => readEntries(mail, parsed[blobId], text, signal)))
+  const parsed = await parseFiles(mail, files)
+  return Promise.all(files.map(({ text }, index) => readEntries(mail, parsed[index], text, signal)))
 }
 
 /** Some mail servers have no calendars, such as IMAP servers and Cyrus, but people want to know when a meeting is. */
 async function parseHere(mail: ReadOnlyJmap, part: CalendarPart, signal?: AbortSignal): Promise<JsonObject[]> {
-  const { text } = textOf(await downloadFile(mail, part.blobId), part)
+  const { text } = await downloadText(mail, part)
   const { method = '', entries = [] } = (await readCalendar(text, signal)) ?? {}
   if (entries.length === 0) throw unreadable()
   checkExceptions(entries)
@@ -155,89 +147,6 @@ function withCalendarAddresses(entry: JsonObject): JsonObject {
     organizerCalendarAddress: objectOf(entry.replyTo).imip,
     participants: Object.fromEntries(guests),
   }
-}
-
-/**
- * The account in which calendar files are parsed. Somebody who shares only mail gives no access to calendar methods.
- */
-function parsingAccountId({ connection: { session }, account }: ReadOnlyJmap): string {
-  const hasCalendars = session.calendarAccounts.some(({ id }) => id === account.id)
-  return hasCalendars ? account.id : (session.primaryCalendarAccountId ?? account.id)
-}
-
-async function parseFiles(mail: ReadOnlyJmap, blobIds: string[]): Promise<JsonObject> {
-  const failed = () => new Failure(502, 'CALENDAR_PARSE_FAILED', 'The server could not preview this calendar file.')
-  const result = await callMethod(mail.connection, {
-    method: 'CalendarEvent/parse',
-    accountId: parsingAccountId(mail),
-    args: { blobIds },
-    using: [CALENDARS, CALENDAR_PARSE],
-    callId: 'calendar-file',
-  }).catch((error: unknown) => {
-    // Stalwart closes the connection if a file contains no event or task.
-    throw error instanceof Failure && error.code === 'CONNECTION_FAILED' ? failed() : error
-  })
-  if (result.kind !== 'response') throw failed()
-  return objectOf(result.args.parsed)
-}
-
-/** Returns the texts of small attachments by blob id, if the mail server can return them together with the message. */
-async function readShortFiles(mail: ReadOnlyJmap, message: Promise<JsonObject>): Promise<Map<unknown, string>> {
-  if (!mail.supports(BLOB) || !mail.supports(CALENDAR_PARSE)) return new Map()
-  const ids = resultReference(message, '/list/*/attachments/*/blobId')
-  const response = mail.call('Blob/get', { ids, properties: ['data:asText', 'size'], length: SHORT_FILE_BYTES })
-  const { list } = await response.catch((): JsonObject => ({}))
-  const files = Array.isArray(list) ? list.filter(isObject) : []
-  const isWhole = (file: JsonObject) =>
-    isWholeNumber(file.size, 0, SHORT_FILE_BYTES) && isNonEmptyString(file['data:asText'])
-  return new Map(files.filter(isWhole).map((file) => [file.id, String(file['data:asText'])]))
-}
-
-/** Starts Japanese characters in ISO-2022-JP, which would otherwise look like UTF-8. */
-const ESCAPE = '\x1b'
-
-interface CalendarFile {
-  blobId: string
-  text: string
-}
-
-async function readFile(mail: ReadOnlyJmap, part: CalendarPart, texts: Map<unknown, string>): Promise<CalendarFile> {
-  const { blobId } = part
-  const isParsable = parsingAccountId(mail) === mail.account.id
-  const shortText = texts.get(blobId)
-  if (shortText && !shortText.includes(ESCAPE))
-    return isParsable ? { blobId, text: shortText } : uploadAgain(mail, shortText)
-  const { text, isUnicode } = textOf(await downloadFile(mail, blobId), part)
-  // Stalwart can only parse UTF-8.
-  return isUnicode && isParsable ? { blobId, text } : uploadAgain(mail, text)
-}
-
-function textOf(bytes: Buffer, { charset }: CalendarPart): { text: string; isUnicode: boolean } {
-  if (isUtf8(bytes) && !bytes.includes(ESCAPE)) return { text: bytes.toString(), isUnicode: true }
-  const declared = typeof charset === 'string' ? decoder(charset)?.encoding : undefined
-  return { text: decodeText(bytes, declared === 'utf-8' ? undefined : declared).text, isUnicode: false }
-}
-
-/** Uploads the text of a file that can't be parsed where and as it is. */
-async function uploadAgain(mail: ReadOnlyJmap, text: string): Promise<CalendarFile> {
-  const blob = await uploadText(mail, text)
-  if (!blob) throw unreadable()
-  return { blobId: blob.blobId, text }
-}
-
-async function downloadFile({ connection, account }: ReadOnlyJmap, blobId: string): Promise<Buffer> {
-  const blob = { accountId: account.id, blobId, name: 'event.ics', type: 'text/calendar' }
-  return downloadBlob(connection, blob, { limit: MAX_FILE_BYTES }).catch((error: unknown) => {
-    // Stalwart doesn't store attachments whose transfer encoding is invalid.
-    throw error instanceof Failure && error.upstreamStatus === 404 ? unreadable() : error
-  })
-}
-
-async function uploadText(mail: ReadOnlyJmap, text: string) {
-  const { connection } = mail
-  if (!connection.session.uploadUrl) throw unreadable()
-  const upload = { accountId: parsingAccountId(mail), type: 'text/calendar;charset=utf-8', bytes: Buffer.from(text) }
-  return uploadBlob(connection, upload)
 }
 
 async function readEntries(
@@ -276,14 +185,10 @@ const SEVERAL_RULES = /^(?:R|EX)RULE[;:].*\r?\n(?:(?!BEGIN:|END:).*\r?\n)*(?:R|E
 const calendarsIn = (text: string) => (text.match(/^\uFEFF?BEGIN:VCALENDAR\s*$/gim) ?? []).length
 
 async function parseCompletedText(mail: ReadOnlyJmap, text: string, method?: string): Promise<JsonObject[]> {
-  const blob = await uploadText(mail, text)
-  const entries = blob && (await parseFiles(mail, [blob.blobId]))[blob.blobId]
+  const [entries] = await parseFiles(mail, [await uploadText(mail, text)])
   if (!Array.isArray(entries) || !entries.every(isObject)) throw unreadable()
   return entries.map((entry) => ({ ...entry, ...(method && { method: method.toLowerCase() }) }))
 }
-
-const unreadable = () =>
-  invalidFile('A calendar attachment could not be read. The original files remain available below.')
 
 export const isSelection = exactRecord<MailCalendarSelection>({
   messageId: isCalendarId,
@@ -313,11 +218,6 @@ export function methodOf({ method }: JsonObject): string {
   return shortText(method, 40).toLowerCase() || 'publish'
 }
 
-/** Whether an entry is one occurrence of a series whose recurrence id the mail server has not converted. */
-export function hasUnreadRecurrenceId(entry: JsonObject): boolean {
-  return keptProperties(entry).some((row) => isProperty(row, 'recurrence-id'))
-}
-
 /**
  * Whether a mailed entry can be added as a new event. That includes one occurrence of a series, because its guests may
  * not be invited to the others. `entries` are all entries of the message.
@@ -327,28 +227,4 @@ export function isAddable(entry: JsonObject, entries: JsonObject[], isStalwart: 
   const hasUnclearScope = rangeOf(entry) || hasUnreadRecurrenceId(entry)
   if (entry['@type'] !== 'Event' || !isNew || hasUnclearScope || hasSeveralRules(entry)) return false
   return !isStalwart || !hasAllDayExceptions(entry, entries)
-}
-
-/**
- * Turns an occurrence that was forwarded without its series into a separate event. Otherwise, neither a second one nor
- * the series could be added. If there is an organizer, replies need the UID of the series.
- */
-export function separateForwarded(entry: JsonObject): JsonObject {
-  const { recurrenceId } = entry
-  if (!recurrenceId || organizerOf(entry)) return entry
-  return asSeparateEntry(asSingleEvent(entry), String(recurrenceId))
-}
-
-/**
- * Whether the series of an entry has a changed occurrence that is all-day, before or after the change. Stalwart would
- * show it instead of the whole series.
- */
-export function hasAllDayExceptions({ uid }: JsonObject, entries: JsonObject[]): boolean {
-  return entries.some((other) => other.uid === uid && (hasUnreadRecurrenceId(other) || hasAllDayChanges(other)))
-}
-
-function hasAllDayChanges(series: JsonObject): boolean {
-  return Object.values(overridesOf(series)).some(
-    (patch) => isChangedDate(patch) && (series.showWithoutTime === true || patch.showWithoutTime === true),
-  )
 }

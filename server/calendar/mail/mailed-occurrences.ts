@@ -1,9 +1,12 @@
-import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
+import { isChangedDate, overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
-import { convertedProperties, parametersOf } from '../entries/file-form.ts'
+import { convertedProperties, isProperty, keptProperties, parametersOf } from '../entries/file-form.ts'
 import { changeZone, formatLocalTime, isLocalTime, localTime } from '../local-time.ts'
 import { occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { asSingleEvent } from '../recurrence/single-event.ts'
+import { organizerOf } from '../scheduling/calendar-address.ts'
+import { asSeparateEntry } from '../transfer/separate-changed-days.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 
 export const cancellationChanged = () =>
@@ -22,6 +25,11 @@ const tooManyOccurrences = () =>
 /** Returns the RANGE parameter of a mailed recurrence id. For THISANDFUTURE, Stalwart returns "TRUE". */
 export function rangeOf(entry: JsonObject): unknown {
   return parametersOf(entry, 'recurrenceId').range
+}
+
+/** Whether an entry is one occurrence of a series whose recurrence id the mail server has not converted. */
+export function hasUnreadRecurrenceId(entry: JsonObject): boolean {
+  return keptProperties(entry).some((row) => isProperty(row, 'recurrence-id'))
 }
 
 /**
@@ -92,4 +100,28 @@ export async function findOccurrence(
     if (occurrence.recurrenceId === recurrenceId) matches.push(occurrence)
   if (matches.length > 1) throw cancellationChanged()
   return matches[0]
+}
+
+/**
+ * Turns an occurrence that was forwarded without its series into a separate event. Otherwise, neither a second one nor
+ * the series could be added. If there is an organizer, replies need the UID of the series.
+ */
+export function separateForwarded(entry: JsonObject): JsonObject {
+  const { recurrenceId } = entry
+  if (!recurrenceId || organizerOf(entry)) return entry
+  return asSeparateEntry(asSingleEvent(entry), String(recurrenceId))
+}
+
+/**
+ * Whether the series of an entry has a changed occurrence that is all-day, before or after the change. Stalwart would
+ * show it instead of the whole series.
+ */
+export function hasAllDayExceptions({ uid }: JsonObject, entries: JsonObject[]): boolean {
+  return entries.some((other) => other.uid === uid && (hasUnreadRecurrenceId(other) || hasAllDayChanges(other)))
+}
+
+function hasAllDayChanges(series: JsonObject): boolean {
+  return Object.values(overridesOf(series)).some(
+    (patch) => isChangedDate(patch) && (series.showWithoutTime === true || patch.showWithoutTime === true),
+  )
 }

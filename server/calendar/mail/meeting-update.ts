@@ -5,7 +5,7 @@ import {
   overridesOf,
   rootOf,
 } from '../../../shared/calendar/calendar-overrides.ts'
-import { isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
+import type { JsonObject } from '../../../shared/lib/json.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { differences } from '../reading/event-changes.ts'
@@ -15,7 +15,7 @@ import { organizerOf } from '../scheduling/calendar-address.ts'
 import { calendarImportEntry } from '../transfer/import-entry.ts'
 import { withStandardFileExceptions } from '../transfer/standard-exceptions.ts'
 import { exceptionIdsOf, withoutMembers } from '../writing/stored-copies.ts'
-import { updateTimeOf, withModificationTime } from './modification-time.ts'
+import { sequenceOf, updateTimeOf, withModificationTime } from './versions.ts'
 
 /** Members that the organizer sets for each occurrence. */
 const OCCURRENCE_MEMBERS = [
@@ -78,21 +78,6 @@ export interface MeetingChange {
   after: JsonObject
 }
 
-export function sequenceOf({ sequence }: JsonObject): number {
-  if (sequence === undefined || sequence === null) return 0
-  if (!isWholeNumber(sequence))
-    throw new Failure(422, 'MEETING_UPDATE_VERSION', 'This meeting has an unreadable revision number.')
-  return sequence
-}
-
-/** Whether the organizer has changed or canceled a stored meeting since a message about it was written. */
-export function isOutdated(entry: JsonObject, stored: JsonObject, isStalwart: boolean): boolean {
-  // Stalwart removes the sequence of a meeting that its organizer cancels, so any earlier invitation would look newer.
-  // If the organizer restores the meeting, it updates the calendar itself.
-  const isCancelled = isStalwart && stored.status === 'cancelled' && stored.sequence === undefined
-  return isCancelled || Number(entry.sequence ?? 0) < Number(stored.sequence ?? 0)
-}
-
 /** Updates the whole series with the organizer's data, and keeps the user's own settings. */
 export function seriesUpdate(incoming: JsonObject, series: JsonObject, isStalwart: boolean): MeetingChange {
   const patch = meetingUpdateFields(incoming, series, isStalwart)
@@ -119,11 +104,6 @@ function meetingUpdateFields(incoming: JsonObject, series: JsonObject, isStalwar
       recurrenceOverrides: Object.keys(exceptions).length > 0 ? exceptions : null,
     }),
   }
-}
-
-/** Returns when the message was written that last changed an occurrence; NaN if that is not stored. */
-export function messageTimeOf(exception: OverridePatch | undefined): number {
-  return typeof exception?.created === 'string' ? Date.parse(exception.created) : Number.NaN
 }
 
 export function withoutMessageTime(patch: JsonObject, recurrenceId: string): JsonObject {
