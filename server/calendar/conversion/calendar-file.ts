@@ -40,11 +40,12 @@ export function calendarFile(entries: unknown, format: CalendarFileFormat, title
 }
 
 /**
- * Returns a scheduling message about an entry, such as a cancellation (RFC 5546). Like those of Stalwart, it has no
- * VTIMEZONE, because some programs ignore messages with one that they don't understand.
+ * Returns a scheduling message about an event, such as a cancellation (RFC 5546), or about several dates of it. Like
+ * those of Stalwart, it has no VTIMEZONE, because some programs ignore messages with one that they don't understand.
  */
-export function schedulingFile(entry: JsonObject, method: string): string {
-  const file = toIcalendar({ entries: [standardEntry(entry)], title: String(entry.title ?? '') }, PRODUCT_ID)
+export function schedulingFile(entries: JsonObject[], method: string): string {
+  const title = String(entries[0]?.title ?? '')
+  const file = toIcalendar({ entries: entries.map(standardEntry), title }, PRODUCT_ID)
   return stringifyIcalendar({ ...file, method, timeZones: [] })
 }
 

@@ -258,7 +258,12 @@ describe.each(servers)('$name', (server) => {
       recurrenceRule: { frequency: 'weekly', count: 3 },
       recurrenceOverrides: { '2032-05-10T10:00:00': { ...moved, organizerCalendarAddress } },
     })
-    await service().respond(response((await open(uid)).view, 'tentative'))
+    const { view } = await open(uid)
+    if (!view.available) throw new Error('No invitation')
+    if (isStalwart) mail.account(anna.login).calendars.events.get(view.id)!.isUnscheduled = true
+    await service().respond(response(view, 'tentative'))
+    // Here, Tavro sends the reply itself.
+    if (isStalwart) expect(String(mail.sent().at(-1)!.source)).toMatch(/RECURRENCE-ID:20320510T080000Z.*TENTATIVE/s)
     const { recurrenceOverrides } = content(anna, uid) as { recurrenceOverrides: Record<string, JsonObject> }
     expect(recurrenceOverrides['2032-05-10T10:00:00']).toMatchObject({
       start: '2032-05-10T15:00:00',

@@ -148,9 +148,11 @@ export class CalendarInvitations {
         ? await this.#occurrencePatch(series, current, action, snapshot)
         : await this.#seriesPatch(series, action, snapshot)
     const needsReply = await this.#save(action, invitation, patch)
+    const answered = applyOverride(series, patch)
     const { organizerCalendarAddress } = series
-    if (needsReply) await this.#sendReply(action, { ...current, organizerCalendarAddress })
-    await this.#verify(applyOverride(series, patch), current, action)
+    if (needsReply)
+      await this.#sendReply(action, { ...(scope === 'series' ? answered : current), organizerCalendarAddress })
+    await this.#verify(answered, current, action)
     return { id, notification: 'requested' }
   }
 
@@ -196,8 +198,9 @@ export class CalendarInvitations {
     const key = replyKey(current, participantId)
     const unsent = unsentRepliesOf(session).get(key)
     const participant = participantAt(current, participantId)
+    const isAnswered = (guest: JsonObject) => statusOf(guest) === status
     const message =
-      unsent?.status === status ? unsent.message : replyMessage(this.#actions, current, participant, status)
+      unsent?.status === status ? unsent.message : replyMessage(this.#actions, current, participant, status, isAnswered)
     unsentRepliesOf(session).set(key, { status, message })
     await message.send()
     unsentRepliesOf(session).delete(key)

@@ -1,4 +1,5 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
@@ -55,20 +56,35 @@ export function endsSeries({ calendars }: CalendarActions, series: JsonObject, c
   return hasFutureOccurrence(series) && !hasFutureOccurrence({ ...series, ...change })
 }
 
-/** Creates the response of a guest to the organizer. */
+/**
+ * Creates the response of a guest to the organizer. Programs don't apply a response to a series to dates that were
+ * changed, so it includes those whose participant `isAnswered`.
+ */
 export function replyMessage(
   { calendars }: CalendarActions,
   event: JsonObject,
   participant: JsonObject,
   status: InvitationStatus,
+  isAnswered: (participant: JsonObject) => boolean = () => true,
 ): SchedulingMessage {
-  const respondent = { ...participant, participationStatus: status }
+  const from = participantAddress(participant)
+  const participants = { answer: { ...participant, participationStatus: status } }
+  const isGuestOf = (exception: JsonObject) =>
+    participantsOf(exception).some((each) => participantAddress(each) === from && isAnswered(each))
+  const exceptions = event.recurrenceId ? [] : Object.entries(overridesOf(event))
+  const changedDates = exceptions
+    .filter(([, exception]) => exception.excluded !== true && isGuestOf(exception))
+    .map(([recurrenceId, { start = recurrenceId, sequence = event.sequence }]) => ({
+      ...event,
+      ...{ recurrenceId, start, sequence, participants },
+    }))
   return new SchedulingMessage(calendars, {
     method: 'REPLY',
-    from: participantAddress(participant),
+    from,
     to: [address(event.organizerCalendarAddress)],
     outcome: OUTCOMES[status],
-    event: { ...event, participants: { answer: respondent } },
+    event: { ...event, participants },
+    changedDates,
   })
 }
 

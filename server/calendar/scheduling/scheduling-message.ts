@@ -44,6 +44,8 @@ export interface MessageContent {
   /** Whether the text says when the event takes place, even if the message isn't about a single occurrence. */
   hasTime?: boolean
   event: JsonObject
+  /** The occurrences of a series that a reply mentions separately. */
+  changedDates?: JsonObject[]
 }
 
 /** The identity that sends a message, and the folder that it is saved in. */
@@ -163,18 +165,20 @@ function timeText({ start, timeZone, showWithoutTime }: JsonObject): string {
 }
 
 function renderMessage(
-  { method, to, outcome, event, hasTime = Boolean(event.recurrenceId) }: MessageContent,
+  { method, to, outcome, event, changedDates = [], hasTime = Boolean(event.recurrenceId) }: MessageContent,
   { name, email }: SenderIdentity,
 ): Buffer<ArrayBuffer> {
   const title = shortText(event.title).replace(/\s+/g, ' ')
   const isSeries = method === 'REQUEST'
   const names = [...SHARED_PROPERTIES, 'status', 'participants', ...(isSeries ? SERIES_PROPERTIES : [])]
-  const shared = Object.fromEntries(names.flatMap((name) => (event[name] ? [[name, event[name]]] : [])))
-  // In UTC, a series would be an hour off after the clocks change.
-  const entry = isSeries ? withSingleLocation(shared) : withTimesInUtc(shared)
+  const entries = [event, ...changedDates].map((each) => {
+    const shared = Object.fromEntries(names.flatMap((name) => (each[name] ? [[name, each[name]]] : [])))
+    // In UTC, a series would be an hour off after the clocks change.
+    return isSeries ? withSingleLocation(shared) : withTimesInUtc(shared)
+  })
   const texts = [
     textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${hasTime ? timeText(event) : ''}`),
-    textEntity(`text/calendar; method=${method}`, schedulingFile(entry, method)),
+    textEntity(`text/calendar; method=${method}`, schedulingFile(entries, method)),
   ]
   const { headers, body } = multipart('alternative', texts, `=_${crypto.randomUUID()}`)
   const ownHeaders = [
