@@ -1,53 +1,25 @@
-import type {
-  MailCalendarItem,
-  MailCalendarMatch,
-  MailCalendarPreview,
-} from '../../../shared/calendar/calendar-mail.ts'
+import type { MailCalendarItem, MailCalendarPreview } from '../../../shared/calendar/calendar-mail.ts'
 import { overrideAt } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
-import { resultReference } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
-import { objectIn, shortText } from '../../jmap/responses.ts'
+import { shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
-import { durationOf, eventSummary, isSeries, participantsOf } from '../entries/calendar-records.ts'
-import { tzidOf } from '../entries/file-form.ts'
-import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
+import { eventSummary, participantsOf } from '../entries/calendar-records.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { durationInSeconds, eventFingerprint } from '../reading/event-changes.ts'
-import { isFromGroup } from '../reading/group-meetings.ts'
+import { eventFingerprint } from '../reading/event-changes.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
-import { asSingleEvent } from '../recurrence/single-event.ts'
-import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
-import { ownAddresses, ownParticipants } from '../scheduling/own-participants.ts'
+import { ownAddresses } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
-import {
-  cancellationRecurrenceId,
-  hasAllDayExceptions,
-  hasUnreadRecurrenceId,
-  isStoredAlone,
-  separateForwarded,
-} from './mailed-occurrences.ts'
-import { isOutdated, messageTimeOf, updateTimeOf } from './versions.ts'
+import { hasAllDayExceptions, hasUnreadRecurrenceId, separateForwarded } from './mailed-occurrences.ts'
+import { findStored, isInvited, matchFor } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
-const MAX_OCCURRENCES = 100
 const DAY_MS = 86_400_000
-const OTHER_OCCURRENCE_REASON =
-  'Your calendar already has another single occurrence of this series, and this server cannot store a second one. Respond to this invitation by email.'
-const ONLY_OCCURRENCE_REASON =
-  'Your calendar has only a single occurrence of this series. Open it and remove it from your calendar to respond to the entire series.'
-const OWN_ENTRY_REASON =
-  'Your calendar has an entry of your own for this meeting. Delete it in Calendar to respond to this invitation.'
-const UPDATE_REASON =
-  'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
-/** For files that aren't invitations, such as one that the sender has forwarded again after moving the event. */
-const OTHER_TIME_REASON =
-  'Your calendar has another time or title for this event. Change it in Calendar, or delete it there and add this one.'
 const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 
@@ -57,14 +29,6 @@ interface Selection {
   partId: unknown
   /** The account in which matching entries are looked up; empty for none. */
   calendarAccountId: unknown
-}
-
-/** The stored entry that matches a mailed one. */
-interface StoredMatch {
-  exists: boolean
-  event?: JsonObject
-  /** Why the user can't respond or update the calendar. */
-  reason?: string
 }
 
 /** Describes the entries in the calendar files of a message, and which actions are available for them. */
@@ -79,32 +43,45 @@ export async function calendarMailPreview(
     throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Choose an available calendar account.')
   const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId, signal)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
-  const userAddresses =
-    calendars && entries.some((entry) => methodOf(entry) === 'request') ? respondingAddresses(calendars) : undefined
+  const hasRequest = entries.some((entry) => methodOf(entry) === 'request')
+  const addresses = calendars && hasRequest ? respondingAddresses(calendars) : new Set<string>()
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const stored = calendars && entry['@type'] !== 'Task' ? await findStored(calendars, entry) : { exists: false }
-    const own = (await userAddresses) ?? new Set()
-    const { match, reason } = matchFor(entry, stored, calendars, own)
-    const isNew = calendars !== undefined && !stored.exists && reason === ''
-    const hasChangedDays =
-      isNew && calendars.isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
-    const canAdd = isNew && isAddable(entry, entries, calendars.isStalwart)
-    const canAnswer = canAdd && isInvited(entry, own, calendars)
+    const { event, ...options } = calendars
+      ? await findOptions(calendars, entry, entries, addresses)
+      : { canAdd: false, canAnswer: false, match: null, reason: '' }
     await yieldToEventLoop()
-    return {
-      ...toPreviewItem(
-        methodOf(entry) === 'reply' ? withStoredTime(entry, stored.event) : withFirstTime(separateForwarded(entry)),
-      ),
-      sourceRevision: eventFingerprint(entry),
-      canAdd,
-      canAnswer,
-      match,
-      reason: hasChangedDays ? CHANGED_DAYS_REASON : reason,
-    }
+    const visible = methodOf(entry) === 'reply' ? withStoredTime(entry, event) : withFirstTime(separateForwarded(entry))
+    return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
   return { name, items: await Promise.all(items) }
+}
+
+interface EntryOptions extends Pick<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
+  /** The stored entry. */
+  event?: JsonObject | undefined
+}
+
+/** Decides what the user can do with one of the `entries` of a message. */
+async function findOptions(
+  calendars: CalendarsJmap,
+  entry: JsonObject,
+  entries: JsonObject[],
+  addresses: ReadonlySet<string> | Promise<ReadonlySet<string>>,
+): Promise<EntryOptions> {
+  const { isStalwart } = calendars
+  const [stored, own] = await Promise.all([findStored(calendars, entry), addresses])
+  const { match, reason } = matchFor(entry, stored, calendars, own)
+  if (stored.exists || reason) return { event: stored.event, canAdd: false, canAnswer: false, match, reason }
+  const canAdd = isAddable(entry, entries, isStalwart)
+  const hasChangedDays = isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
+  return {
+    canAdd,
+    canAnswer: canAdd && isInvited(entry, own, calendars),
+    match,
+    reason: hasChangedDays ? CHANGED_DAYS_REASON : '',
+  }
 }
 
 /** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */
@@ -112,12 +89,6 @@ async function respondingAddresses({ connection, accountId }: CalendarsJmap): Pr
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   if (!actions.isWritable || connection.server.sending !== true) return new Set()
   return ownAddresses(await actions.identities.ofAccount().catch(() => []))
-}
-
-function isInvited(entry: JsonObject, own: ReadonlySet<string>, calendars: CalendarsJmap): boolean {
-  const organizer = organizerOf(entry)
-  const isOrganizedElsewhere = organizer !== '' && (!own.has(organizer) || isFromGroup(calendars, entry))
-  return methodOf(entry) === 'request' && isOrganizedElsewhere && ownParticipants(entry, own).length > 0
 }
 
 /** Stalwart writes the start of the series into a reply for one occurrence. */
@@ -162,152 +133,4 @@ function toPreviewItem(
       })),
     task: entry['@type'] === 'Task',
   }
-}
-
-/** Also finds a forwarded occurrence that was added as a separate event. */
-async function findStored(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {
-  const stored = await findStoredEntry(calendars, entry)
-  const separate = separateForwarded(entry)
-  return stored.event || stored.reason || separate === entry ? stored : findStoredEntry(calendars, separate)
-}
-
-async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {
-  const { uid } = entry
-  const args = { filter: { uid }, expandRecurrences: false, limit: 2, calculateTotal: true }
-  const query = calendars.call('CalendarEvent/query', args)
-  const [{ ids, total }, read] = await Promise.all([
-    query,
-    calendars.call('CalendarEvent/get', { ids: resultReference(query, '/ids') }),
-  ])
-  const isAmbiguous = !Array.isArray(ids) || ids.length > 1 || Number(total) > 1
-  if (isAmbiguous)
-    return { exists: true, reason: 'More than one calendar entry has this identity. Review it in Calendar.' }
-  if (ids.length === 0) return { exists: Number(total) > 0 }
-  const entryRead = objectIn(read, String(ids[0]))
-  if (!entryRead || entryRead.uid !== uid) return { exists: true }
-  const { list } = await calendars.restoreEntries({ state: String(read.state), list: [entryRead] })
-  const event = list[0]!
-  if (!entry.recurrenceId || isStoredAlone(entry, event, calendars.isStalwart)) {
-    const isOnlyOccurrence = !entry.recurrenceId && event.recurrenceId && methodOf(entry) === 'request'
-    return { exists: true, event: asSingleEvent(event), reason: isOnlyOccurrence ? ONLY_OCCURRENCE_REASON : '' }
-  }
-  const recurrenceId = recurrenceIdIn(entry, event, calendars.isStalwart)
-  const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
-  const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
-  return isOtherOccurrence ? { reason: OTHER_OCCURRENCE_REASON, ...stored } : stored
-}
-
-/** The recurrence id of a mailed occurrence in the time zone of its series. */
-function recurrenceIdIn(entry: JsonObject, series: JsonObject, isStalwart: boolean): unknown {
-  try {
-    return cancellationRecurrenceId(entry, series, isStalwart)
-  } catch {
-    return entry.recurrenceId
-  }
-}
-
-async function findStoredOccurrence(
-  calendars: CalendarsJmap,
-  series: JsonObject,
-  recurrenceId: unknown,
-): Promise<Omit<StoredMatch, 'exists'>> {
-  const day = dayOf(recurrenceId)
-  if (!day) return { reason: 'The occurrence date could not be read.' }
-  const { uid, id } = series
-  const timeZone = typeof series.timeZone === 'string' && series.timeZone ? series.timeZone : 'UTC'
-  // A moved occurrence is listed at its new time, which may be in another time zone.
-  const listedDay = dayOf(overrideAt(series, recurrenceId)?.start) ?? day
-  const filter = {
-    uid,
-    after: `${listedDay.subtract({ days: 1 })}T00:00:00`,
-    before: `${listedDay.add({ days: 2 })}T00:00:00`,
-  }
-  const query = calendars.call('CalendarEvent/query', {
-    filter,
-    timeZone,
-    expandRecurrences: true,
-    limit: MAX_OCCURRENCES,
-  })
-  const { list } = await calendars.readEvents(resultReference(query, '/ids'), timeZone)
-  const unlisted = calendars.isStalwart ? unlistedOccurrences(series, filter.after, filter.before) : []
-  const [occurrence, ...others] = [...list, ...unlisted].filter(
-    (event) => event.uid === uid && event.recurrenceId === recurrenceId && event.baseEventId === id,
-  )
-  return occurrence && others.length === 0 ? { event: { ...series, ...occurrence } } : {}
-}
-
-function dayOf(recurrenceId: unknown): Temporal.PlainDate | undefined {
-  try {
-    return localTime(recurrenceId).toPlainDate()
-  } catch {
-    return undefined
-  }
-}
-
-function matchFor(
-  entry: JsonObject,
-  { event, reason = '' }: StoredMatch,
-  calendars: CalendarsJmap | undefined,
-  own: ReadonlySet<string>,
-): { match: MailCalendarMatch | null; reason: string } {
-  if (!event || !calendars) return { match: null, reason }
-  const organizer = organizerOf(entry)
-  const method = methodOf(entry)
-  const isRequest = method === 'request'
-  // Such as when the user has handed a series over to a colleague, who now invites them.
-  if (isRequest && organizer && !organizerOf(event)) return { match: null, reason: OWN_ENTRY_REASON }
-  if (organizer && organizer !== organizerOf(event))
-    return {
-      match: null,
-      reason: 'The calendar entry names a different organizer. This message has not changed it.',
-    }
-  // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
-  const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const messageTime = messageTimeOf(overrideAt(event, event.recurrenceId))
-  const isOlder = isOutdated(entry, event, calendars.isStalwart) || updateTimeOf(entry) < messageTime
-  const isSameVersion = !hasOwnSequence || (!isOlder && (entry.sequence ?? 0) === (event.sequence ?? 0))
-  const isSameTime = hasSameTimeAndTitle(entry, event)
-  const isSame = isSameTime && isSameVersion
-  const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
-  // Somebody else had forwarded their own invitation before.
-  const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
-  return {
-    match: {
-      accountId: calendars.accountId,
-      event: eventSummary(event),
-      canRespond: isRequest && isSame && isOpen && !isNewGuest && !reason,
-      isCurrent: reason !== '' || isOlder || (isSame && hasSameDetails(entry, event) && !isNewGuest),
-    },
-    reason:
-      reason ||
-      (isRequest && !isSame && UPDATE_REASON) ||
-      (method === 'publish' && !isSameTime && (isOlder ? UPDATE_REASON : OTHER_TIME_REASON)) ||
-      '',
-  }
-}
-
-function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
-  const textOf = ({ description }: JsonObject) => String(description ?? '').trim()
-  return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
-}
-
-function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
-  const isAllDay = one.showWithoutTime === true
-  const [duration, otherDuration] = [one, other].map((event) => durationInSeconds(durationOf(event), one.start))
-  return (
-    String(one.title ?? '') === String(other.title ?? '') &&
-    duration === otherDuration &&
-    isAllDay === (other.showWithoutTime === true) &&
-    (isAllDay ? one.start === other.start : isSameStart(one, other))
-  )
-}
-
-function isSameStart({ timeZone: mailed, start }: JsonObject, stored: JsonObject): boolean {
-  const { timeZone } = stored
-  // A time zone that only the calendar file defines is resolved in the mailed entry, but missing in the stored one.
-  const isSameZone = (mailed ?? null) === (timeZone ?? null) || (!timeZone && tzidOf(stored) !== undefined)
-  if (isSameZone) return start === stored.start
-  if (!isZone(mailed) || !isZone(timeZone) || !isLocalTime(start)) return false
-  if (!isSeries(stored) || stored.recurrenceId) return changeZone(start, mailed, timeZone) === stored.start
-  return start === stored.start && haveSameOffsets(mailed, timeZone, start)
 }
