@@ -194,6 +194,13 @@ test('keeps tabs and leading spaces of lines', async () => {
   expect(written()).toBe('<p>Oak&nbsp;&nbsp;&nbsp; 4 m<br>&nbsp;Ash</p>')
 })
 
+test('code keeps its lines for the recipient after its formatting was removed', async () => {
+  const { text, button, written } = await open('<pre><code>Monday 9\nTuesday 10</code></pre><p>Bye</p>')
+  await text.click()
+  await button('Clear selected formatting').click()
+  expect(written()).toBe('<p>Monday 9<br>Tuesday 10</p><p>Bye</p>')
+})
+
 test('pasted plain text keeps its empty lines and takes on the current formatting', async () => {
   const { text, button, onChange } = await open('')
   await text.click()

@@ -105,9 +105,17 @@ function keepSpaces(fragment: DocumentFragment): void {
     for (const [index, node] of nodes.entries()) {
       const start = end
       end += texts[index]!.length
-      if (node.nodeValue) node.nodeValue = line.slice(start, end)
+      if (node instanceof Text) node.replaceWith(...withBreaks(line.slice(start, end)))
     }
   }
+}
+
+/** Text from a code block can contain newlines, which mail programs would show as spaces. */
+function withBreaks(text: string): (string | Node)[] {
+  return text
+    .split('\n')
+    .flatMap((line, index) => (index ? [inertDocument.createElement('br'), line] : line))
+    .filter(Boolean)
 }
 
 function textsAndBreaks(node: Node): Node[] {
