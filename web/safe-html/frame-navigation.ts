@@ -32,9 +32,18 @@ export function attachFrameNavigation(
     target.tabIndex = -1
     target.focus({ preventScroll: true })
   }
-  // The second click of a double click in the list hits the message that the first one has opened over it.
-  const ignoreSecondClick = (event: MouseEvent) => event.detail > 1 && closest(event.target, 'a') && consume(event)
-  body.addEventListener('click', ignoreSecondClick, { capture: true, signal: controller.signal })
+  // The second click of a double click may be meant for what has covered the message, such as the list. Only the page
+  // knows that, and cancels the event.
+  const ignoreSecondClick = (event: MouseEvent) => {
+    const { type, button, detail } = event
+    const { x, y } = frame.getBoundingClientRect()
+    const [clientX, clientY] = [x + event.clientX, y + event.clientY]
+    const isMeant = frame.dispatchEvent(new MouseEvent(type, { cancelable: true, button, detail, clientX, clientY }))
+    const opensAgain = type === 'click' && detail > 1 && closest(event.target, 'a')
+    if (!isMeant || opensAgain) consume(event)
+  }
+  for (const name of ['mousedown', 'click'] as const)
+    body.addEventListener(name, ignoreSecondClick, { capture: true, signal: controller.signal })
   listen('click', followFragment)
   listen('auxclick', followFragment)
   listen('keydown', (event) => {

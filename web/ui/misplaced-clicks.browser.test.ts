@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest'
+import { attachFrameNavigation } from '../safe-html/frame-navigation.ts'
 import { ignoreMisplacedClicks } from './misplaced-clicks.ts'
 
 ignoreMisplacedClicks()
@@ -282,4 +283,25 @@ test.each([
   expect(open).not.toHaveBeenCalled()
   click(folders!, x + 2)
   expect(open).toHaveBeenCalledTimes(count)
+})
+
+test('a slow double click opens a message over the list, but no link in it', () => {
+  document.body.innerHTML = '<p>Winter sale</p><iframe hidden></iframe>'
+  const [row, frame] = [document.querySelector('p')!, document.querySelector('iframe')!]
+  const { body } = frame.contentDocument!
+  body.innerHTML = '<a>Buy now</a>'
+  const link = body.querySelector('a')!
+  attachFrameNavigation(frame, document.body, vi.fn())
+  const follow = vi.fn()
+  link.onclick = follow
+  row.onclick = () => {
+    row.hidden = true
+    frame.hidden = false
+  }
+  const { x, y } = row.getBoundingClientRect()
+  click(row, x + 20, 1, y + 5)
+  click(link, 20, 1, 5)
+  expect(follow).not.toHaveBeenCalled()
+  click(link, 90, 1, 5)
+  expect(follow).toHaveBeenCalledOnce()
 })
