@@ -3,19 +3,22 @@ import { TextStyleKit } from '@tiptap/extension-text-style'
 import { StarterKit } from '@tiptap/starter-kit'
 import { isAllowedComposerLink } from '../composer-html.ts'
 import { AddressLinks } from './address-links.ts'
-import { CaretAfterChanges } from './caret-after-changes.ts'
 import { CaretAtImages } from './caret-at-images.ts'
 import { ChosenFormat } from './chosen-format.ts'
+import { Clipboard } from './clipboard.ts'
 import { ColumnBorders } from './column-borders.ts'
 import { ColumnKeys } from './column-keys.ts'
 import { CopyMarker } from './copy-marker.ts'
 import { DividedLists } from './divided-lists.ts'
 import { EnterAfterAccent } from './enter-after-accent.ts'
+import { ImageLines } from './image-lines.ts'
 import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { LineAlignment, LineFormats } from './line-formats.ts'
 import { LineKeys } from './line-keys.ts'
 import { BulletedList, NumberedList } from './lists.ts'
+import { LostCaret } from './lost-caret.ts'
+import { PhoneKeyboards } from './phone-keyboards.ts'
 import { SelectAll } from './select-all.ts'
 import { tableExtensions } from './tables.ts'
 import { TextEdges } from './text-edges.ts'
@@ -67,18 +70,21 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LineAlignment,
     LineFormats,
     ...tableExtensions,
-    CaretAfterChanges,
     CaretAtImages,
     ChosenFormat,
+    Clipboard,
     ColumnBorders,
     ColumnKeys,
     CopyMarker.configure({ previews }),
     DividedLists,
     EnterAfterAccent,
+    ImageLines,
     InlineImage.configure({ previews }),
     TextEdges,
     LineKeys,
     ListTab,
+    LostCaret,
+    PhoneKeyboards,
     Redo,
     SelectAll,
     TextInCells,

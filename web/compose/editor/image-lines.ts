@@ -1,7 +1,27 @@
+import { type Editor, Extension } from '@tiptap/core'
 import { GapCursor } from '@tiptap/pm/gapcursor'
-import { type EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { type EditorState, NodeSelection, Plugin, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isEmptyLine, startsWithEmptyLine } from './empty-lines.ts'
+
+/** Keeps images that people type next to, and the lines around them. An image that is selected would be replaced. */
+export const ImageLines = Extension.create({
+  name: 'imageLines',
+  // Before everything else that handles keys and text.
+  priority: 2000,
+  addProseMirrorPlugins() {
+    return [
+      new Plugin({
+        appendTransaction: keepLineOfImage,
+        props: {
+          handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
+          handleKeyDown: selectNextImage,
+          handleDOMEvents: { keydown: (_, event) => addLineAtImage(this.editor, event) },
+        },
+      }),
+    ]
+  },
+})
 
 /**
  * Continues in a line below a selected image, so that what people type or paste doesn't replace it. An arrow key or one
@@ -15,9 +35,19 @@ export function leaveImage(view: EditorView): boolean {
   return true
 }
 
-export function typeBelowImage(view: EditorView, text: string): boolean {
+function typeBelowImage(view: EditorView, text: string): boolean {
   if (!leaveImage(view)) return false
   view.dispatch(view.state.tr.insertText(text).scrollIntoView())
+  return true
+}
+
+/**
+ * Adds a line if Enter is pressed while an image is selected, to write above one at the beginning. Otherwise,
+ * Shift+Enter would replace the image.
+ */
+function addLineAtImage(editor: Editor, event: KeyboardEvent): boolean {
+  if (event.key !== 'Enter' || !editor.isEditable || !editor.commands.createParagraphNear()) return false
+  event.preventDefault()
   return true
 }
 
@@ -25,7 +55,7 @@ export function typeBelowImage(view: EditorView, text: string): boolean {
  * Selects the image next to the caret when Backspace or Delete is pressed at the edge of a line with text. ProseMirror
  * would delete the image, which people who want to join two lines don't expect.
  */
-export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boolean {
+function selectNextImage(view: EditorView, { key }: KeyboardEvent): boolean {
   const { doc, selection, tr } = view.state
   const { $from, empty } = selection
   const isForward = key === 'Delete'
@@ -44,7 +74,7 @@ export function selectNextImage(view: EditorView, { key }: KeyboardEvent): boole
  * Leaves an empty line with the caret where a selected image was deleted, cut or removed. Otherwise, people would go on
  * writing in the next line, which can be their signature.
  */
-export function keepLineOfImage(
+function keepLineOfImage(
   transactions: readonly Transaction[],
   { selection }: EditorState,
   { tr }: EditorState,

@@ -1,9 +1,7 @@
 import { Node } from '@tiptap/core'
 import type { Node as DocumentNode } from '@tiptap/pm/model'
-import { Plugin } from '@tiptap/pm/state'
 import type { NodeView, ViewMutationRecord } from '@tiptap/pm/view'
 import { imageCid, imageWidth } from '../composer-html.ts'
-import { keepLineOfImage } from './image-lines.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 
 /** An image in the message. It refers to an attached file by content id, and the registry has its preview. */
@@ -20,7 +18,6 @@ export const InlineImage = Node.create<{ previews: ImagePreviewRegistry }>({
   }),
   parseHTML: () => [{ tag: 'img', getAttrs: (image) => (imageCid(image) ? null : false) }],
   renderHTML: ({ HTMLAttributes }) => ['img', HTMLAttributes],
-  addProseMirrorPlugins: () => [new Plugin({ appendTransaction: keepLineOfImage })],
   addNodeView() {
     return ({ node }) => new InlineImageView(node, this.options.previews)
   },

@@ -1,36 +1,22 @@
 import { type ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
-import type { ResolvedPos, Slice } from '@tiptap/pm/model'
+import type { ResolvedPos } from '@tiptap/pm/model'
 import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
-import { CellSelection } from '@tiptap/pm/tables'
 import { isTextField } from '../../ui/context-menu.ts'
 import { composerImageKey, newImageWidth } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
 import type { SignatureFile } from '../signatures/signature-html.ts'
-import { copiedText } from './copied-text.ts'
 import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
 import { continueBelow, ensureLineBelow } from './empty-lines.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
-import { leaveImage, selectNextImage, typeBelowImage } from './image-lines.ts'
+import { leaveImage } from './image-lines.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
 import { isCopiedHere } from './is-copied-here.ts'
 import { keepComposedCaret } from './keep-composed-caret.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
-import { pastedText } from './pasted-lines.ts'
-import {
-  deleteBackward,
-  endComposition,
-  insertLines,
-  pressEnter,
-  replaceLines,
-  startComposition,
-} from './phone-keyboards.ts'
-import { restoreCaret } from './restore-caret.ts'
-import { completeCells, pasteCells } from './tables.ts'
-import { dropBesideLine, pasteBesideLine, withoutNextBlock } from './whole-lines.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -93,28 +79,12 @@ export class MessageEditor {
         scrollThreshold: SCROLL_MARGIN,
         scrollMargin: SCROLL_MARGIN,
         transformPastedHTML: (pasted) => this.#pasted(pasted),
-        transformCopied: withoutNextBlock,
-        transformPasted: completeCells,
-        clipboardTextParser: pastedText,
-        clipboardTextSerializer: ({ content }) => copiedText(content.content),
-        handleTextInput: (view, _from, _to, text) => typeBelowImage(view, text),
-        handleKeyDown: selectNextImage,
-        handleKeyPress: pressEnter,
-        handlePaste: (_view, event, slice) => this.#pasteBlocks(event, slice),
         handleDOMEvents: {
-          keyup: restoreCaret,
-          beforeinput: (view, event) =>
-            insertLines(view, event) || deleteBackward(view, event) || replaceLines(view, event),
-          compositionstart: startComposition,
-          compositionend: endComposition,
           // Escape belongs to the dialog.
-          keydown: (_, event) => event.key === 'Escape' || this.#addLineAtImage(event),
+          keydown: (_, event) => event.key === 'Escape',
           paste: (_, { clipboardData }) => this.#rememberText(clipboardData),
           drop: (_, { dataTransfer }) => this.#rememberText(dataTransfer),
         },
-        // Files are handled by the composer.
-        handleDrop: (view, event, slice, isMoved) =>
-          (event.dataTransfer?.files.length ?? 0) > 0 || dropBesideLine(view, event, slice, isMoved),
       },
       onTransaction: ({ transaction, appendedTransactions }) =>
         this.#mapImagePosition([transaction, ...appendedTransactions]),
@@ -286,16 +256,6 @@ export class MessageEditor {
       .run()
   }
 
-  /**
-   * Adds a line if Enter is pressed while an image is selected, to write above one at the beginning. Otherwise,
-   * Shift+Enter would replace the image.
-   */
-  #addLineAtImage(event: KeyboardEvent): boolean {
-    if (event.key !== 'Enter' || !this.#writable || !this.framework.commands.createParagraphNear()) return false
-    event.preventDefault()
-    return true
-  }
-
   /** Remembers the plain text of a paste, since the HTML doesn't always show where lines end. */
   #rememberText(clipboard: DataTransfer | null): false {
     this.#pastedText = clipboard?.getData('text/plain') ?? ''
@@ -327,28 +287,6 @@ export class MessageEditor {
       if (widths.has(attrs.cid) && !attrs.width) transaction.setNodeAttribute(position, 'width', widths.get(attrs.cid))
     })
     view.dispatch(transaction)
-  }
-
-  /**
-   * Continues below a pasted image or table. Otherwise, the next keystroke would replace the image or change the last
-   * cell.
-   */
-  #pasteBlocks(event: ClipboardEvent, slice: Slice): boolean {
-    const { view } = this.framework
-    if (slice.size > 0) leaveImage(view)
-    const { state } = view
-    const { name } = slice.content.lastChild?.type ?? {}
-    if (name === 'table' && this.framework.isActive('table')) return pasteCells(view, event, slice)
-    if (name !== 'inlineImage' && name !== 'table')
-      return state.selection instanceof CellSelection ? pasteCells(view, event, slice) : pasteBesideLine(view, slice)
-    const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
-    ensureLineBelow(transaction, state.selection.to)
-    const below = continueBelow(transaction.replaceSelection(slice))
-    const caret = transaction.selection.from
-    // If the selection in the page didn't change, Chromium would insert the next character above the table.
-    view.dispatch(transaction.setSelection(Selection.near(transaction.doc.resolve(below), -1)))
-    this.framework.chain().setTextSelection(caret).scrollIntoView().run()
-    return true
   }
 
   /**

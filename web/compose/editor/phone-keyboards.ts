@@ -1,4 +1,5 @@
-import { NodeSelection, Selection } from '@tiptap/pm/state'
+import { Extension } from '@tiptap/core'
+import { NodeSelection, Plugin, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { isAtImage, leaveImage } from './image-lines.ts'
 
@@ -6,8 +7,28 @@ import { isAtImage, leaveImage } from './image-lines.ts'
 type ViewWithSelection = EditorView & { domSel: { suppressChanges(): void } }
 type ViewWithInput = EditorView & { input: { lastIOSEnter: number } }
 
+/** Lets people write with the keyboards of phones as on computers, although these send other events. */
+export const PhoneKeyboards = Extension.create({
+  name: 'phoneKeyboards',
+  // Before everything else that handles keys and text.
+  priority: 2000,
+  addProseMirrorPlugins: () => [
+    new Plugin({
+      props: {
+        handleKeyPress: pressEnter,
+        handleDOMEvents: {
+          beforeinput: (view, event) =>
+            insertLines(view, event) || deleteBackward(view, event) || replaceLines(view, event),
+          compositionstart: startComposition,
+          compositionend: endComposition,
+        },
+      },
+    }),
+  ],
+})
+
 /** Prepares for text that phone keyboards and accents compose, which doesn't cause `handleTextInput`. */
-export function startComposition(view: EditorView): void {
+function startComposition(view: EditorView): void {
   leaveImage(view)
   const { empty, $from: $start, $to } = view.state.selection
   const isInLink = $start.marksAcross($to)?.some(({ type }) => type.name === 'link')
@@ -26,7 +47,7 @@ export function startComposition(view: EditorView): void {
  * Keeps an image selected that was tapped while a word was being composed. Android completes the word after the tap, and
  * Chromium then moves the selection to the text below the image.
  */
-export function endComposition(view: EditorView): void {
+function endComposition(view: EditorView): void {
   if (isAtImage(view)) (view as ViewWithSelection).domSel.suppressChanges()
 }
 
@@ -35,7 +56,7 @@ export function endComposition(view: EditorView): void {
  * this event. Chromium would then delete an image without selecting it first or the last letter above a selected one,
  * lose the images of a list item that joins the one above, and change the text size of joined lines.
  */
-export function deleteBackward(view: EditorView, event: InputEvent): boolean {
+function deleteBackward(view: EditorView, event: InputEvent): boolean {
   const { empty, $from } = view.state.selection
   const isCharacter = empty && $from.parent.isTextblock && $from.parentOffset > 0
   if (event.inputType !== 'deleteContentBackward' || !event.cancelable || isCharacter) return false
@@ -47,7 +68,7 @@ export function deleteBackward(view: EditorView, event: InputEvent): boolean {
  * Pastes several lines at once, which the keyboards of phones insert from their clipboard. Chromium would put the caret
  * into the last line, one letter before its end for each line break.
  */
-export function insertLines(view: EditorView, event: InputEvent): boolean {
+function insertLines(view: EditorView, event: InputEvent): boolean {
   // A single line break is the Enter key.
   if (!isInsertion(event) || !/.\n|\n./s.test(event.data)) return false
   event.preventDefault()
@@ -58,7 +79,7 @@ export function insertLines(view: EditorView, event: InputEvent): boolean {
  * Replaces several lines with text that the keyboards of phones don't compose, such as a digit. Chromium would add cells
  * to a table, or put the text into a new table.
  */
-export function replaceLines(view: EditorView, event: InputEvent): boolean {
+function replaceLines(view: EditorView, event: InputEvent): boolean {
   const { $from, $to } = view.state.selection
   const isInLine = $from.parent.isTextblock && $from.sameParent($to)
   if (!isInsertion(event) || isInLine) return false
@@ -72,7 +93,7 @@ export function replaceLines(view: EditorView, event: InputEvent): boolean {
  * Handles Enter like on computers. ProseMirror leaves the key to Chromium on Android, which would ignore it while several
  * lines are selected, never end a quote, and move the rest of a list item below its other lines.
  */
-export function pressEnter(view: EditorView, event: KeyboardEvent): boolean {
+function pressEnter(view: EditorView, event: KeyboardEvent): boolean {
   // On iPhones, ProseMirror handles the key itself soon after.
   const isHandled = (view as ViewWithInput).input.lastIOSEnter > 0
   return event.key === 'Enter' && !isHandled && pressKey(view, event)
