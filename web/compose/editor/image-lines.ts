@@ -94,6 +94,11 @@ function keepLineOfImage(
   return isRemoved ? continueAt(tr, place) : null
 }
 
+/** Returns where the next words are inserted. A selected image stays above them. */
+export function caretOf(selection: Selection): number {
+  return selection instanceof NodeSelection ? selection.to : selection.from
+}
+
 /** Whether an image or a horizontal line is selected, or the caret is between two of them. */
 export function isAtImage({ state: { selection } }: EditorView): boolean {
   const isSelected = selection instanceof NodeSelection && selection.node.isBlock && selection.node.isLeaf

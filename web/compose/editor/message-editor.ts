@@ -1,8 +1,7 @@
 import { type ChainedCommands, Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { ResolvedPos } from '@tiptap/pm/model'
-import { NodeSelection, Selection, type Transaction } from '@tiptap/pm/state'
-import { isTextField } from '../../ui/context-menu.ts'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 import { composerImageKey, newImageWidth } from '../attachments.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { isAllowedComposerLink, sanitizeComposerHtml, textToHtmlParagraph } from '../composer-html.ts'
@@ -11,8 +10,9 @@ import { type Content, ContentWriter, readableHtml } from './editor-content.ts'
 import { extractImages } from './embedded-images.ts'
 import { continueBelow, ensureLineBelow } from './empty-lines.ts'
 import { EDITOR_RULES, editorExtensions } from './extensions.ts'
-import { leaveImage } from './image-lines.ts'
+import { caretOf, leaveImage } from './image-lines.ts'
 import { ImagePreviewRegistry } from './image-previews.ts'
+import { type Insertion, insertLoaded } from './insert-loaded.ts'
 import { isCopiedHere } from './is-copied-here.ts'
 import { keepComposedCaret } from './keep-composed-caret.ts'
 import { pastedFiles } from './pasted-files.ts'
@@ -147,13 +147,17 @@ export class MessageEditor {
     this.#content = this.#writer.write(this.framework.state.doc)
   }
 
+  get #caretOffset(): number {
+    return caretOf(this.framework.state.selection)
+  }
+
   /** Where the caret is, for `focus`. */
   get caret(): number {
-    return this.#caret() - 1
+    return this.#caretOffset - 1
   }
 
   get plainTextBeforeCaret(): string {
-    return this.#writer.textBefore(this.#caret(), this.framework.state.doc)
+    return this.#writer.textBefore(this.#caretOffset, this.framework.state.doc)
   }
 
   /** Focuses the text. The caret is placed as described for `Composer.caret`. */
@@ -169,7 +173,7 @@ export class MessageEditor {
   }
 
   insertText(text: string): void {
-    this.framework.chain().focus().insertContentAt(this.#caret(), textToHtmlParagraph(text)).run()
+    this.framework.chain().focus().insertContentAt(this.#caretOffset, textToHtmlParagraph(text)).run()
   }
 
   insertHtml(html: string, images: readonly ComposerAttachment[] = [], atImagePosition = false): boolean {
@@ -177,7 +181,7 @@ export class MessageEditor {
     this.#addImages(images)
     const content = readableHtml(html, this.#images)
     if (atImagePosition) return this.#insertLoaded((chain, position) => chain.insertContentAt(position, content))
-    const caret = this.#caret()
+    const caret = this.#caretOffset
     const chain = this.framework.chain().focus()
     if (!content.endsWith('</table>')) return chain.insertContentAt(caret, content).run()
     // Continue below the table instead of in its last cell.
@@ -189,7 +193,7 @@ export class MessageEditor {
   }
 
   captureImagePosition(): ImagePosition {
-    const position = { offset: this.#caret() }
+    const position = { offset: this.#caretOffset }
     this.#imagePositions.push(position)
     return position
   }
@@ -289,46 +293,13 @@ export class MessageEditor {
     view.dispatch(transaction)
   }
 
-  /**
-   * Inserts an image or signature, several in the order of the calls. An upload can take a while, so what the user is
-   * writing by then, here or in another field, must not continue there.
-   */
-  #insertLoaded(
-    insert: (chain: ChainedCommands, position: number) => ChainedCommands,
-    captured = this.imagePosition,
-  ): boolean {
+  /** Inserts several images or signatures in the order of the calls. */
+  #insertLoaded(insert: Insertion, captured = this.imagePosition): boolean {
     // The text may have been in another editor when the position was captured.
     const imagePosition = this.#imagePositions.find((each) => each === captured) ?? this.captureImagePosition()
-    const position = imagePosition.offset
-    if (position === this.#caret()) leaveImage(this.framework.view)
-    const { selection, storedMarks } = this.framework.state
-    const caret = this.#caret()
-    const format = storedMarks ?? (caret === position ? selection.$from.marks() : null)
-    let after = position
-    const withLineBelow = this.framework.chain().command(({ tr }) => ensureLineBelow(tr, position))
-    const chain = insert(withLineBelow, position).command(({ tr }) => {
-      after = continueBelow(tr)
-      if (caret !== position) tr.setSelection(selection.map(tr.doc, tr.mapping))
-      tr.setStoredMarks(format)
-      return true
-    })
-    const { activeElement } = document
-    const isInField = activeElement !== null && isTextField(activeElement)
-    const inserted = isInField ? chain.run() : chain.focus().scrollIntoView().run()
-    imagePosition.offset = after
-    this.#showCaretBelow(after)
-    return inserted
-  }
-
-  /** An image has no height until it has loaded. A photo would then move the caret below it out of view. */
-  #showCaretBelow(position: number): void {
-    const { view } = this.framework
-    const $position = view.state.doc.resolve(position)
-    // An image that divides a line is above the rest of it.
-    const inserted = view.nodeDOM(($position.parent.isTextblock ? $position.before() : position) - 1)
-    if (!(inserted instanceof HTMLElement)) return
-    const image = inserted.querySelector('img')
-    image?.addEventListener('load', () => view.hasFocus() && this.framework.commands.scrollIntoView(), { once: true })
+    const { isInserted, below } = insertLoaded(this.framework, imagePosition.offset, insert)
+    imagePosition.offset = below
+    return isInserted
   }
 
   /** A new image can be inserted before the parent component has added it to `images`. */
@@ -351,11 +322,6 @@ export class MessageEditor {
     const [, ...blocksBelow] = doc.children.slice(caret)
     const sizeBelow = blocksBelow.reduce((size, { nodeSize }) => size + nodeSize, 0)
     return findText(doc.resolve(doc.content.size - sizeBelow), -1)
-  }
-
-  #caret(): number {
-    const { selection } = this.framework.state
-    return selection instanceof NodeSelection ? selection.to : selection.from
   }
 
   #mapImagePosition(transactions: readonly Transaction[]): void {
