@@ -2,18 +2,14 @@ import type { MailAccount } from '../../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { INLINE_IMAGE_LIMIT, rasterTypeOf } from '../../../shared/lib/image-bytes.ts'
 import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
-import { listOf, optional, record } from '../../../shared/lib/record.ts'
 import { transferTimeout } from '../../../shared/lib/transfer-time.ts'
 import type {
   ConversationContents,
   ConversationPage,
-  ConversationRow,
   InlineImage,
   Mailbox,
   MessagePage,
-  MessageSummary,
   QuotaItem,
-  ThreadMember,
   WritingOptions,
 } from '../../../shared/mail/mail.ts'
 import { isPartId } from '../../../shared/mail/mail-body-files.ts'
@@ -25,44 +21,22 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { isCyrus, type JmapDiscovery } from '../../jmap/discovery.ts'
 import { downloadBlob } from '../../jmap/download-blob.ts'
 import { isId } from '../../jmap/ids.ts'
-import { maxObjectsPerCall } from '../../jmap/limits.ts'
-import {
-  checkListState,
-  nextPosition,
-  type PageStart,
-  pageCursor,
-  readFromCursor,
-  readWholeList,
-  refreshRequired,
-} from '../../jmap/paged-read.ts'
-import { REQUEST_TIMEOUT_MS, type RequestLimits, THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
+import { readWholeList, refreshRequired } from '../../jmap/paged-read.ts'
+import { REQUEST_TIMEOUT_MS, type RequestLimits } from '../../jmap/protocol.ts'
 import { type ReadCall, type ReadRules, readCall } from '../../jmap/read-call.ts'
-import { idsIn, invalidResponse, isIdList, objectIn, objectsIn, orderByIds } from '../../jmap/responses.ts'
+import { idsIn, objectIn, objectsIn } from '../../jmap/responses.ts'
 import { type BlobAddress, downloadTemplate } from '../../jmap/url-template.ts'
 import { Failure } from '../../lib/failure.ts'
-import { addConversations, type Conversations, MEMBER_PROPERTIES } from './conversations.ts'
 import { embeddedImage } from './embedded-image.ts'
 import { joinFlowedLines } from './flowed-text.ts'
-import { spellingsOf, withNormalizedKeywords } from './keywords.ts'
-import {
-  MAX_LIST_LENGTH,
-  MAX_PAGE_SIZE,
-  type MessageListOptions,
-  messageQuery,
-  toCyrusFilter,
-} from './message-query.ts'
-import {
-  MESSAGE_PROPERTIES,
-  messageSummary,
-  type StoredMessage,
-  SUMMARY_PROPERTIES,
-  SUMMARY_WITH_PARTS,
-} from './message-record.ts'
+import { withNormalizedKeywords } from './keywords.ts'
+import { type ConversationsRequest, MessageLists } from './message-lists.ts'
+import type { MessageListOptions } from './message-query.ts'
+import { MESSAGE_PROPERTIES, type StoredMessage } from './message-record.ts'
 import { addMissingText, mayHaveTooManyParts, type OriginalPart, originalParts } from './original-parts.ts'
-import { checkPartCount, correctAttachmentFlags, isKnownSafe, PART_COUNT_PROPERTIES } from './part-count.ts'
+import { checkPartCount, isKnownSafe } from './part-count.ts'
 import { quotaItems } from './quota-items.ts'
 import { readFailures } from './read-failures.ts'
-import { isTooLarge, readSummaries } from './read-summaries.ts'
 import { NAME_HEADERS, restoreFileNames } from './restore-file-names.ts'
 import { restoreHeaders } from './restore-headers.ts'
 import {
@@ -80,9 +54,6 @@ const MAX_FOLDERS = 10_000
 /** Base64 makes attachments a third larger. */
 const MAX_SOURCE_SIZE = 1.5 * ATTACHMENT_LIMIT
 const FOLDER_PAGE_SIZE = 500
-const CONVERSATION_PAGE_SIZE = 25
-/** A list state with this prefix belongs to a search whose filter excludes a folder. */
-const EXCLUDING_STATE_PREFIX = 'apart '
 const FOLDER_PROPERTIES = ['id', 'name', 'parentId', 'role', 'sortOrder', 'totalEmails', 'unreadEmails', 'myRights']
 /** The maximum size of each body text in bytes, by the `preview` parameter. */
 const MAX_BODY_BYTES = new Map([
@@ -107,12 +78,6 @@ interface EmailArguments extends JsonObject {
 
 /** The error code and message for each problem with a file. */
 type FileErrors = Record<'gone' | 'tooLarge' | 'incomplete', [code: string, message: string]>
-
-/** The request body for `conversations` before validation. */
-type ConversationsRequest = { [Field in 'rows' | 'mailboxId' | 'excludeMailboxId']?: unknown }
-
-const isRowList = listOf(record<ConversationRow>({ id: isId, threadId: isId }), MAX_PAGE_SIZE)
-const isOptionalId = optional(isId)
 
 /** Reads the mail of an account. Services that write use it too. */
 export class ReadOnlyJmap {
@@ -217,158 +182,19 @@ export class ReadOnlyJmap {
     return Promise.all(folders.map(countInFolder))
   }
 
-  /**
-   * Returns a page of a folder or search, with the conversations of its messages.
-   * It is slow for mail servers to exclude messages that are also in another folder, and there are rarely any. So the
-   * filter only excludes the folder if a page contains such a message. The following pages then use the same filter.
-   */
-  async messages(options: MessageListOptions = {}): Promise<MessagePage> {
-    const { mailboxId, excludeMailboxId, query = '', search } = options
-    const { isStalwart } = this.connection
-    const excludingQuery = messageQuery(options, {
-      isStalwart,
-      spellingsOf: (keyword) => spellingsOf(this.connection, keyword),
-    })
-    if (!mailboxId || !excludeMailboxId || query.trim() || search) return this.#messagePage(options, excludingQuery)
-
-    let state = options.queryState
-    if (!state?.startsWith(EXCLUDING_STATE_PREFIX)) {
-      const page = await this.#messagePage(options, messageQuery({ ...options, excludeMailboxId: undefined }))
-      if (!page.items.some(({ mailboxIds }) => mailboxIds?.[excludeMailboxId])) return page
-      // This state was just checked, and the other filter may have a different one.
-      state = undefined
-    }
-    const page = await this.#messagePage(
-      { ...options, queryState: state?.slice(EXCLUDING_STATE_PREFIX.length) },
-      excludingQuery,
-    )
-    return { ...page, queryState: EXCLUDING_STATE_PREFIX + page.queryState }
+  /** Returns a page of a folder or search, with the conversations of its messages. */
+  messages(options?: MessageListOptions): Promise<MessagePage> {
+    return new MessageLists(this).messages(options)
   }
 
-  async #messagePage(
-    { position = 0, limit, reverse = false, mailboxId, excludeMailboxId, rowsFirst, ...options }: MessageListOptions,
-    { filter, grouped }: ReturnType<typeof messageQuery>,
-  ): Promise<MessagePage> {
-    const { server, session } = this.connection
-    // With IMAP servers, the requested size is ignored, since each row is read separately.
-    const usesRequestedSize = limit !== undefined && server.kind !== 'imap'
-    const pageSize = usesRequestedSize ? Math.min(limit, maxObjectsPerCall(this.connection)) : session.batchSize
-    const query = this.call('Email/query', {
-      filter: isCyrus(session) ? toCyrusFilter(filter) : filter,
-      position,
-      limit: pageSize,
-      sort: [{ property: 'receivedAt', isAscending: reverse }],
-      calculateTotal: true,
-      collapseThreads: grouped,
-    })
-    const emails = this.call('Email/get', { ids: resultReference(query, '/ids', pageSize), ...this.#rowRequest })
-    // The bridge reads them together with the rows anyway.
-    const includesConversations = grouped && !(rowsFirst && server.kind !== 'imap')
-    const conversationRequest = includesConversations
-      ? awaitLater(this.#conversations(resultReference(emails, '/list/*/threadId')))
-      : undefined
-
-    const response = await query
-    const { queryState } = response
-    // Some servers return more rows than requested.
-    const ids = idsIn(response, 'Invalid message list.').slice(0, pageSize)
-    if (typeof queryState !== 'string') throw invalidResponse('Invalid message list.')
-    checkListState(
-      { position, state: options.queryState },
-      queryState,
-      'Mail changed while loading. Refresh this view.',
-    )
-
-    const items = orderByIds(ids, await this.#summaries(ids, emails))
-    const total = isWholeNumber(response.total) ? response.total : null
-    const conversations = conversationRequest?.catch((error) => {
-      if (!isTooLarge(error)) throw error
-      return this.#conversations([...new Set(items.map(({ threadId }) => threadId))])
-    })
-    return {
-      items:
-        conversations && mailboxId ? addConversations(items, await conversations, mailboxId, excludeMailboxId) : items,
-      ...(grouped && { grouped }),
-      queryState,
-      total,
-      nextPosition: nextPosition(position, ids.length, total),
-    }
-  }
-
-  async #summaries(ids: string[], request: Promise<JsonObject>): Promise<MessageSummary[]> {
-    const { isStalwart } = this.connection
-    const properties = isStalwart ? [...SUMMARY_PROPERTIES, ...PART_COUNT_PROPERTIES] : SUMMARY_PROPERTIES
-    const rows = await readSummaries(this.call, ids, properties, request)
-    const correctedRows = isStalwart ? await correctAttachmentFlags(this, rows) : rows
-    return (correctedRows as unknown as MessageSummary[]).map((row) =>
-      messageSummary(withNormalizedKeywords(this.connection, row)),
-    )
-  }
-
-  /** The bridge already distinguishes attachments from inline images. */
-  get #rowRequest(): JsonObject {
-    const { server, isStalwart } = this.connection
-    if (isStalwart) return { properties: [...SUMMARY_PROPERTIES, ...PART_COUNT_PROPERTIES] }
-    return server.kind === 'imap' ? { properties: SUMMARY_PROPERTIES } : SUMMARY_WITH_PARTS
-  }
-
-  /**
-   * Returns the conversations for rows that were loaded without them, since some mail servers take longer for these
-   * than for the rows.
-   */
-  async conversations({
-    rows,
-    mailboxId,
-    excludeMailboxId,
-  }: ConversationsRequest): Promise<{ items: ConversationContents[] }> {
-    if (!isRowList(rows) || !isId(mailboxId) || !isOptionalId(excludeMailboxId))
-      throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
-    const conversations = await this.#conversations([...new Set(rows.map(({ threadId }) => threadId))])
-    return { items: addConversations(rows, conversations, mailboxId, excludeMailboxId) }
-  }
-
-  /** Reads conversations with those properties of their messages that rows need. */
-  async #conversations(ids: unknown): Promise<Conversations> {
-    const threadRequest = this.call('Thread/get', { ids })
-    const members = this.call('Email/get', {
-      ids: resultReference(threadRequest, '/list/*/emailIds', THREAD_MEMBER_LIMIT),
-      properties: MEMBER_PROPERTIES,
-    })
-    const threads = new Map<string, string[]>()
-    for (const { id, emailIds } of objectsIn(await threadRequest, 'Invalid conversation data.'))
-      if (isIdList(emailIds)) threads.set(String(id), [...new Set(emailIds)])
-    const messages = objectsIn<ThreadMember>(await members, 'Invalid conversation messages.')
-    return { threads, members: messages.map((member) => withNormalizedKeywords(this.connection, member)) }
+  /** Returns the conversations for rows that were loaded without them. */
+  conversations(request: ConversationsRequest): Promise<{ items: ConversationContents[] }> {
+    return new MessageLists(this).conversations(request)
   }
 
   /** Returns a page of the messages in a conversation, newest first. */
-  async conversation(id: string, position = 0, state?: string | null): Promise<ConversationPage> {
-    if (!isId(id) || !isWholeNumber(position, 0, MAX_LIST_LENGTH))
-      throw new Failure(400, 'INVALID_THREAD', 'Invalid conversation.')
-    const threadRequest = this.call('Thread/get', { ids: [id] })
-    // Most conversations fit on one page, which is read in the same request.
-    const firstIds = resultReference(threadRequest, '/list/*/emailIds', CONVERSATION_PAGE_SIZE)
-    const firstEmails = position === 0 ? this.call('Email/get', { ids: firstIds, ...this.#rowRequest }) : undefined
-    const response = await threadRequest
-    const thread = objectIn(response, id)
-    if (!thread) throw new Failure(404, 'THREAD_GONE', 'This conversation is no longer available.')
-    if (!isIdList(thread.emailIds)) throw invalidResponse('Invalid conversation data.')
-
-    // Servers return the oldest message first.
-    const ids = [...new Set(thread.emailIds)].reverse()
-    const start = position === 0 ? 0 : await findPageStart(ids, position, state ?? '')
-    const pageIds = ids.slice(start, start + Math.min(this.connection.session.batchSize, CONVERSATION_PAGE_SIZE))
-    const isOnlyPage = pageIds.length === ids.length
-    const emails = (isOnlyPage && firstEmails) || this.call('Email/get', { ids: pageIds, ...this.#rowRequest })
-    const list = await this.#summaries(pageIds, emails)
-    if (list.some((message) => message.threadId !== id || !pageIds.includes(message.id)))
-      throw invalidResponse('Invalid conversation messages.')
-    return {
-      items: orderByIds(pageIds, list),
-      total: ids.length,
-      state: pageCursor(pageIds, start),
-      nextPosition: nextPosition(start, pageIds.length, ids.length),
-    }
+  conversation(id: string, position?: number, state?: string | null): Promise<ConversationPage> {
+    return new MessageLists(this).conversation(id, position, state)
   }
 
   /**
@@ -522,18 +348,6 @@ export class ReadOnlyJmap {
   supports(capability: string): boolean {
     return this.connection.session.capabilities.includes(capability) && this.account.capabilities.includes(capability)
   }
-}
-
-/** Returns the index at which the next page starts. New replies may have shifted it. */
-function findPageStart(ids: string[], position: number, cursor: string): Promise<number> {
-  const changed = () => refreshRequired('This conversation changed. Reload it to see the latest messages.')
-  const resolveStart = async (pageStart: PageStart) => {
-    if (!('anchor' in pageStart)) return pageStart.position
-    const index = ids.indexOf(pageStart.anchor)
-    if (index < 0) throw changed()
-    return index + pageStart.anchorOffset
-  }
-  return readFromCursor(position, cursor, resolveStart, changed)
 }
 
 function readRules({ accountCapabilities }: JmapDiscovery, accountId: string): ReadRules {
