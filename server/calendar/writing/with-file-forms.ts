@@ -7,9 +7,8 @@ import {
 } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
-import { same } from '../../lib/revision.ts'
 import { isNoReminder } from '../entries/calendar-alerts.ts'
-import { isDone, isSeries, participantsOf } from '../entries/calendar-records.ts'
+import { isDone } from '../entries/calendar-records.ts'
 import {
   convertedPath,
   convertedProperties,
@@ -18,21 +17,37 @@ import {
   isProperty,
   keptProperties,
   LOST_TIMES,
-  parametersOf,
   tzidOf,
 } from '../entries/file-form.ts'
 import { withMainLocation } from '../entries/main-location.ts'
 import { withOwnReplies } from '../entries/series-guests.ts'
-import { isLocalTime, isRepeatedOrSkipped, utcNow } from '../local-time.ts'
+import { utcNow } from '../local-time.ts'
 import { withDayKeys } from '../reading/changed-days.ts'
 import { differences, isAllDayEvent } from '../reading/event-changes.ts'
-import { repeatedDates, withListedDates } from '../recurrence/listed-dates.ts'
-import { ruleForStalwart } from '../recurrence/rule-for-stalwart.ts'
+import { repeatedDates } from '../recurrence/listed-dates.ts'
 import { completeException } from '../recurrence/series-exceptions.ts'
-import { isComplete, occurrenceAt, occurrencesAmong } from '../recurrence/series-occurrences.ts'
-import { recurrenceIdInOwnZone } from '../recurrence/single-event.ts'
-import { rangeParameters, rangePatch, withKeptRanges } from '../recurrence/this-and-future.ts'
+import { isComplete, occurrenceAt } from '../recurrence/series-occurrences.ts'
+import { rangePatch, withKeptRanges } from '../recurrence/this-and-future.ts'
 import { hasDeclinedGuests, notifyingDeclined } from './declined-guests.ts'
+import {
+  excludesAddedDate,
+  exdateProperties,
+  hasChangedDates,
+  rdateProperties,
+  withSingleTzids,
+  withTimedRecurrenceIds,
+  withWritableDates,
+} from './occurrences-in-file.ts'
+import {
+  ALL_DAY_END,
+  adjustedTimes,
+  hasSameZone,
+  keepsOldTimes,
+  startProperty,
+  timesOf,
+  withoutOldTimes,
+  withStartInFile,
+} from './times-in-file.ts'
 import { withTzidOfFile } from './tzid-of-file.ts'
 
 /** The properties to request of an entry for its file form. */
@@ -68,19 +83,24 @@ export async function withFileForms(
     ...(repeatedDates(entry).length > 0 ? ['exdate'] : []),
     ...copiesOfChanged(entry, change),
   ]
-  const completed = isDoneChanged && isDone(after) ? [completedProperty()] : []
   const added = [
     ...estimateProperties(after),
     ...startProperty(after),
     ...rdateProperties(after),
     ...exdateProperties(after),
-    ...completed,
+    ...(isDoneChanged && isDone(after) ? [completedProperty()] : []),
   ]
-  const isSimple = !skipsDeclined && !isZoneChanged && !hasLostZone && outdated.length + added.length === 0
-  const hasPlainDates =
-    !hasChangedDates(entry) && !Object.values(overridesOf(change)).some(isDone) && !excludesAddedDate(entry)
-  if (isSimple && hasPlainDates && !hasCoordinates(entry))
-    return withWritableDates(after, withTimedRecurrenceIds(entry, change))
+  // Most changes don't need the file form, which takes another request.
+  const needsForm =
+    skipsDeclined ||
+    isZoneChanged ||
+    hasLostZone ||
+    outdated.length + added.length > 0 ||
+    hasChangedDates(entry) ||
+    Object.values(overridesOf(change)).some(isDone) ||
+    excludesAddedDate(entry) ||
+    hasCoordinates(entry)
+  if (!needsForm) return withWritableDates(after, withTimedRecurrenceIds(entry, change))
 
   const stored = await readStored()
   const forms = {
@@ -103,17 +123,6 @@ export async function withFileForms(
   // Last, because it gives the TZID of the file to all times that were written above.
   if (hasLostZone) change = withTzidOfFile(entry, change, stored)
   return mergeOverride(forms, withWritableDates(after, change))
-}
-
-const timesOf = ({ start, timeZone, duration }: JsonObject) => ({ start, timeZone, duration })
-
-/**
- * Whether Stalwart would write old times beside those of a change. It keeps the properties that it can't convert, such
- * as an end that is the same as the start.
- */
-function keepsOldTimes(entry: JsonObject, change: JsonObject): boolean {
-  const isMoved = entry['@type'] !== 'Task' && ('start' in change || 'duration' in change)
-  return isMoved && (hasLostTimes(entry) || !entry.duration)
 }
 
 /** Properties of other programs that repeat a member. The program that wrote them prefers them to the standard one. */
@@ -181,8 +190,6 @@ export function withoutPlainTextType(entry: JsonObject, before: JsonObject = {})
   return { ...change, ...(before.descriptionContentType !== undefined && { descriptionContentType: null }) }
 }
 
-const compact = (time: string) => time.replace(/[-:]/g, '')
-
 /**
  * Completes exceptions in which guests have replied for a single occurrence. Stalwart stores such an exception without
  * its start and title. Thunderbird doesn't show such an occurrence, and that also affects the calendars of the guests.
@@ -200,93 +207,6 @@ function withCompleteReplies(entry: JsonObject, change: JsonObject): JsonObject 
   return { ...change, recurrenceOverrides }
 }
 
-/**
- * Gives all-day exceptions a RECURRENCE-ID with a time. Stalwart would write only the date, which it can't read again:
- * it would return one of these exceptions in place of the series, and apply no further changes.
- */
-function withTimedRecurrenceIds(entry: JsonObject, change: JsonObject): JsonObject {
-  const after = { ...entry, ...change }
-  const isAllDay = (exception: JsonObject) => isChangedDate(exception) && isAllDayEvent({ ...after, ...exception })
-  if (!Object.values(overridesOf(after)).some(isAllDay)) return change
-  const tzid = isAllDayEvent(after) ? undefined : tzidToWrite(after)
-  const { recurrenceOverrides } = withOverrides(after, (exception, recurrenceId) => {
-    if (!isAllDay(exception)) return exception
-    const parameters = { ...(tzid ? { tzid } : {}), ...rangeParameters(exception) }
-    const iCalendar = {
-      ...{ name: 'vevent', ...fileFormOf(exception) },
-      convertedProperties: {
-        ...convertedProperties(exception),
-        ...(exception.duration !== undefined && { duration: ALL_DAY_END }),
-        // Stalwart's own RECURRENCE-ID gets another name, so that the one below counts.
-        recurrenceId: { name: 'x-day' },
-      },
-      properties: [['recurrence-id', parameters, 'date-time', compact(recurrenceId)]],
-    }
-    return { ...exception, iCalendar }
-  })
-  return { ...change, recurrenceOverrides }
-}
-
-/** The TZID with which the occurrences of a series are written (`withTzidOfFile`). */
-function tzidToWrite(series: JsonObject): unknown {
-  const tzid = tzidOf(series)
-  return (participantsOf(series).length > 0 && tzid) || series.timeZone || tzid
-}
-
-/**
- * The RDATE properties for changed occurrences that don't follow from the rule. Stalwart would drop them, and KDE
- * doesn't show such an occurrence without an RDATE.
- */
-function rdateProperties(series: JsonObject): unknown[] {
-  const { recurrenceRule: rule } = series
-  if (series['@type'] === 'Task' || !isSeries(series) || isAllDayEvent(series)) return []
-  const isAfterEnd = (date: string) => isObject(rule) && isLocalTime(rule.until) && date > rule.until
-  const changed = Object.entries(overridesOf(series)).flatMap(([recurrenceId, exception]) =>
-    isChangedDate(exception) && isLocalTime(recurrenceId) && !isAfterEnd(recurrenceId) ? [recurrenceId] : [],
-  )
-  const regular = occurrencesAmong(series, changed)
-  const tzid = tzidToWrite(series)
-  const isUtc = tzid === 'Etc/UTC'
-  const parameters = tzid && !isUtc ? { tzid } : {}
-  return changed
-    .filter((recurrenceId) => !regular.has(recurrenceId))
-    .map((recurrenceId) => ['rdate', parameters, 'date-time', `${compact(recurrenceId)}${isUtc ? 'Z' : ''}`])
-}
-
-/** Returns a change whose exceptions Stalwart can find and read. */
-function withWritableDates(series: JsonObject, change: JsonObject): JsonObject {
-  if (!isObject(change.recurrenceOverrides)) return change
-  const written = withListedDates({ ...series, ...change })
-  const { recurrenceOverrides } = withOverrides(written, (exception) => withStartInFile(exception, series.timeZone))
-  return { ...change, recurrenceOverrides }
-}
-
-/** Excludes occurrences in other programs that have an exception at another time for Stalwart (`withListedDates`). */
-function exdateProperties(series: JsonObject): unknown[] {
-  return repeatedDates(series).map((date) => ['exdate', { tzid: tzidToWrite(series) }, 'unknown', compact(date)])
-}
-
-const hasChangedDates = (entry: JsonObject) => Object.values(overridesOf(entry)).some(isChangedDate)
-
-function hasSameZone(before: JsonObject, after: JsonObject): boolean {
-  const isSameKind = (before.showWithoutTime === true) === (after.showWithoutTime === true)
-  return isSameKind && same(before.timeZone, after.timeZone)
-}
-
-/** The members that Stalwart would misunderstand after a change, such as the end of the rule (`ruleForStalwart`). */
-function adjustedTimes(entry: JsonObject, change: JsonObject): JsonObject {
-  const after = { ...entry, ...change }
-  const recurrenceRule = ruleForStalwart(after)
-  const hasZone = Boolean(after.timeZone) && !isAllDayEvent(after)
-  return {
-    // Without a zone of its own, the start of a flight would get that of its end.
-    ...(Boolean(after.endTimeZone) && !hasZone && { endTimeZone: null }),
-    ...(!same(recurrenceRule, after.recurrenceRule) && { recurrenceRule }),
-    ...(isAllDayEvent(after) && Boolean(after.timeZone) && { timeZone: null }),
-    ...recurrenceIdInOwnZone(after),
-  }
-}
-
 /** A patch that removes the uids which phones give to reminders. */
 export function withoutReminderUids(entry: JsonObject): JsonObject {
   const reminders = entryAndExceptions(entry).flatMap(([path, { alerts }]) =>
@@ -295,9 +215,6 @@ export function withoutReminderUids(entry: JsonObject): JsonObject {
   const patches = reminders.map(([path, alert]) => patchKeptProperties(`${path}/`, alert, { without: ['uid'] }))
   return Object.assign({}, ...patches)
 }
-
-/** All-day events are written with their end. KDE adds a day to those with a DURATION. */
-const ALL_DAY_END = { name: 'dtend', parameters: { value: 'DATE' } }
 
 /** Returns a new event or task with the file form that it needs. */
 export function withInitialForm(entry: JsonObject): JsonObject {
@@ -309,20 +226,6 @@ export function withInitialForm(entry: JsonObject): JsonObject {
   if (estimate.length === 0) return withStartInFile(entry)
   const { estimatedDuration: _, ...task } = entry
   return { ...task, iCalendar: { name: 'vtodo', ...form, properties: [...keptProperties(entry), ...estimate] } }
-}
-
-function withStartInFile(event: JsonObject, timeZone = event.timeZone): JsonObject {
-  const start = startProperty({ ...event, timeZone })
-  if (start.length === 0) return event
-  const properties = [...keptProperties(event), ...start]
-  return { ...event, iCalendar: { name: 'vevent', ...fileFormOf(event), properties } }
-}
-
-/** The start of an event as a property of its file, if clocks repeat or skip it. Stalwart would lose the member. */
-function startProperty(event: JsonObject): unknown[] {
-  const { start, timeZone } = event
-  const isLost = event['@type'] !== 'Task' && !isAllDayEvent(event) && isRepeatedOrSkipped(start, timeZone)
-  return isLost ? [['dtstart', { tzid: timeZone }, 'date-time', compact(String(start))]] : []
 }
 
 /**
@@ -357,44 +260,6 @@ function keepPlaceNames(entry: JsonObject): JsonObject {
   })
   return Object.fromEntries(patches)
 }
-
-/** Whether a series excludes an occurrence that doesn't follow from its rule, but from an RDATE in the file. */
-function excludesAddedDate(series: JsonObject): boolean {
-  const excluded = Object.entries(overridesOf(series)).flatMap(([date, patch]) =>
-    patch.excluded === true ? [date] : [],
-  )
-  return excluded.length > 0 && occurrencesAmong(series, excluded).size < new Set(excluded).size
-}
-
-/**
- * Leaves one TZID to each excluded occurrence that the file also adds. Stalwart returns those of both properties (RDATE
- * and EXDATE), and would write them as one parameter that no program can read.
- */
-function withSingleTzids(entry: JsonObject): JsonObject {
-  const patches = Object.entries(convertedProperties(entry)).flatMap(([member, property]) => {
-    const parameters = parametersOf(entry, member)
-    if (!member.startsWith('recurrenceOverrides/') || !Object.values(parameters).some(Array.isArray)) return []
-    const single = Object.entries(parameters).map(([name, value]) => [name, Array.isArray(value) ? value[0] : value])
-    return [[convertedPath(member), { ...(property as JsonObject), parameters: Object.fromEntries(single) }]]
-  })
-  return Object.fromEntries(patches)
-}
-
-/** Removes the file form of times after their zone or kind has changed. They would be written as before. */
-function withoutOldTimes(entry: JsonObject, after: JsonObject): JsonObject {
-  const form = fileFormOf(entry)
-  const duration = isAllDayEvent(after) ? ALL_DAY_END : null
-  if (!isObject(form.convertedProperties)) {
-    if (!duration) return {}
-    // `patchKeptProperties` may change another part of an existing form.
-    return entry.iCalendar
-      ? { 'iCalendar/convertedProperties': { duration } }
-      : { iCalendar: { name: 'vevent', convertedProperties: { duration } } }
-  }
-  const old = TIMES.filter((name) => name in convertedProperties(entry)).map((name) => [convertedPath(name), null])
-  return { ...Object.fromEntries(old), ...(duration && { [convertedPath('duration')]: duration }) }
-}
-const TIMES = ['start', 'due', 'duration']
 
 function hasCoordinates(entry: JsonObject): boolean {
   const places = entryAndExceptions(entry).flatMap(([, { locations }]) =>
