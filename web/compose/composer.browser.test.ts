@@ -84,9 +84,9 @@ async function openComposer(
   const writing = new Writing(testWorkspace({ draftScope: SCOPE, ...mail }, options, environment))
   writing.set({ intent })
   const composer = createComposer(writing)
-  composer.start()
+  const stop = composer.start()
   await pass(0)
-  return { composer, saves, failures, mail }
+  return { composer, saves, failures, mail, stop }
 }
 
 test("adding formatting to an untouched message doesn't save a draft", async () => {
@@ -667,6 +667,20 @@ test('people can still undo what they did during the countdown', async () => {
   writeUndoSendSeconds(SCOPE, 0)
   expect(mail.sendDraft).toHaveBeenCalledOnce()
   expect(notices.state.undo?.text).toBe('Archived.')
+})
+
+test('a message whose countdown was interrupted by an expired sign-in opens again', async () => {
+  const { composer, mail, stop } = await openComposer()
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  writeUndoSendSeconds(SCOPE, 10)
+  send(composer)
+  await pass(500)
+  writeUndoSendSeconds(SCOPE, 0)
+  stop()
+  composer.start()
+  await pass(10_000)
+  expect(mail.sendDraft).not.toHaveBeenCalled()
+  expect([composer.state.title, composer.writing.state.isHidden]).toEqual(['Recovered draft', false])
 })
 
 test('a message without a recipient is rejected immediately, not after the countdown', async () => {

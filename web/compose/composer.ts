@@ -201,7 +201,8 @@ export class Composer extends Store<ComposerState> {
 
   end(): void {
     this.#cancelWork()
-    this.#releasePage()
+    // A sign-in that ends also ends the countdown. Afterwards, people have to see that the message was not sent.
+    this.setHidden(false)
     this.movedFrom = null
     this.set(CLOSED)
   }
