@@ -25,7 +25,8 @@ const DESCRIPTIONS: Record<string, string> = {
   ECONNECTION: 'closes connections',
   ETLS: 'does not support STARTTLS',
   EPROTOCOL: 'does not respond like a mail server',
-  EAUTH: 'rejects users whom their IMAP server accepts',
+  // IMAP servers keep connections open after the password was changed.
+  EAUTH: 'rejects a user who is signed in to the IMAP server: their password may have changed, or it needs another one',
 }
 const UNKNOWN_AUTHORITY = /SELF_SIGNED|UNABLE_TO_(GET_ISSUER|VERIFY)/
 
