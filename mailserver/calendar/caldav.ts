@@ -6,8 +6,8 @@ import type { Calendar, CalendarEvent } from '../store/calendars.ts'
 import { formatTime } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
 import { recurrenceIdFileForm, toStoredEvent } from '../store/stored-event.ts'
+import { isOrganizedBy } from './participants.ts'
 import { readIcalendar } from './read-icalendar.ts'
-import { isOrganizedBy } from './scheduling.ts'
 import { icalendarOf } from './write-icalendar.ts'
 
 export interface DavRequest {

@@ -1,35 +1,29 @@
 import { isDeepStrictEqual } from 'node:util'
 import { invalidProperties, SetError } from '../../server/jmap-host/errors.ts'
-import { applyOverride, overridesOf, rootOf } from '../../shared/calendar/calendar-overrides.ts'
-import { isObject, type JsonObject, objectOf, trueKeys } from '../../shared/lib/json.ts'
+import { overridesOf } from '../../shared/calendar/calendar-overrides.ts'
+import { isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
 import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { formatTime } from '../store/clock.ts'
 import type { Store } from '../store/store.ts'
-import { recurrenceIdFileForm } from '../store/stored-event.ts'
+import {
+  contentForGuests,
+  findChangedExceptions,
+  isOutdated,
+  needsNewVersion,
+  withNextSequence,
+} from './event-versions.ts'
+import { repliesBetween, replyContent, withGuestReply, withStatus } from './guest-replies.ts'
 import { invitationMail } from './invitation-mail.ts'
 import { occurrencesOf, spanOf, toZonedTime } from './occurrences.ts'
+import { findParticipant, isOrganizedBy, participantsOf, toLogin } from './participants.ts'
 
 type ScheduledEvent = Pick<CalendarEvent, 'content' | 'isOrigin'>
 
-/** A guest's reply to the whole event, or to one occurrence with the `sequence` that the guest has. */
-interface GuestReply {
-  guest: JsonObject
-  recurrenceId?: string
-  sequence?: number
-}
-
 const MAX_RECIPIENTS = 100
-
-const toLogin = (address: unknown) =>
-  String(address)
-    .toLowerCase()
-    .replace(/^mailto:/, '')
-
-export function isOrganizedBy({ organizerCalendarAddress }: JsonObject, { login }: Account): boolean {
-  return toLogin(organizerCalendarAddress) === login
-}
+/** How the subject of a reply begins, by participation status. */
+const OUTCOMES: Record<string, string> = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }
 
 /** Informs the other participants about a change: by mail, and immediately in the calendars of this server. */
 export class Scheduling {
@@ -216,40 +210,17 @@ export class Scheduling {
     const own = this.#account.calendars.identities.all().map((identity) => toLogin(identity.calendarAddress))
     const invited = participantsOf(after.content).filter(([, guest]) => own.includes(toLogin(guest.calendarAddress)))
     if (!this.#isStandard && invited.length > 1) return
-    const organizer = this.#store.findByLogin(toLogin(after.content.organizerCalendarAddress))
-    const participant = findParticipant(after.content, this.#account)
+    const organizerLogin = toLogin(after.content.organizerCalendarAddress)
+    const organizer = this.#store.findByLogin(organizerLogin)
     const { uid } = after.content
     const event = organizer?.calendars.events.all().find(({ content }) => content.uid === uid)
-    const replies: GuestReply[] = []
-    if (participant && statusOf(before.content, this.#account) !== participant[1].participationStatus)
-      replies.push({ guest: participant[1] })
-    for (const [recurrenceId, patch] of Object.entries(overridesOf(after.content))) {
-      const previousPatch = overridesOf(before.content)[recurrenceId]
-      if (participant && patch.excluded && !previousPatch?.excluded)
-        replies.push({ recurrenceId, guest: { ...participant[1], participationStatus: 'declined' } })
-      const occurrenceParticipant = findParticipant(participantsOfException(after.content, patch), this.#account)
-      const previousStatus = statusOf(
-        previousPatch ? participantsOfException(before.content, previousPatch) : before.content,
-        this.#account,
-      )
-      if (occurrenceParticipant && occurrenceParticipant[1].participationStatus !== previousStatus) {
-        replies.push({ recurrenceId, guest: occurrenceParticipant[1], sequence: Number(patch.sequence ?? 0) })
-      }
-    }
-    for (const { recurrenceId, guest, sequence = 0 } of replies) {
-      const subjectPrefix = { accepted: 'Accepted', declined: 'Declined', tentative: 'Tentative' }[
-        String(guest.participationStatus)
-      ]
-      const replyContent =
-        recurrenceId === undefined ? after.content : toSingleOccurrence(withReply(after.content, guest), recurrenceId)
-      this.#mail([toLogin(after.content.organizerCalendarAddress)], replyContent, 'REPLY', subjectPrefix ?? 'Reply')
+    for (const reply of repliesBetween(before.content, after.content, this.#account)) {
+      const content = replyContent(after.content, reply)
+      this.#mail([organizerLogin], content, 'REPLY', OUTCOMES[String(reply.guest.participationStatus)] ?? 'Reply')
       if (!organizer || !event) continue
-      event.content =
-        recurrenceId === undefined
-          ? withReply(event.content, guest)
-          : withOccurrenceReply(event.content, { recurrenceId, guest, sequence })
+      event.content = withGuestReply(event.content, reply)
       organizer.calendars.events.recordUpdate(event.id)
-      this.#addNotification(organizer, 'updated', event, replyContent)
+      this.#addNotification(organizer, 'updated', event, content)
     }
   }
 
@@ -294,17 +265,6 @@ function withGuestAlerts(newContent: JsonObject, existing: JsonObject): JsonObje
     return [recurrenceId, alerts === undefined ? patch : { ...patch, alerts }]
   })
   return overrides.length > 0 ? { ...newContent, recurrenceOverrides: Object.fromEntries(overrides) } : newContent
-}
-
-/** Returns the recurrence ids of the changed exceptions, or undefined if the series itself has changed. */
-function findChangedExceptions(before: JsonObject, after: JsonObject): string[] | undefined {
-  if (!isDeepStrictEqual(withoutChangedOccurrences(before), withoutChangedOccurrences(after))) return undefined
-  const previous = overridesOf(before)
-  const isChanged = ([recurrenceId, patch]: [string, JsonObject]) =>
-    !isDeepStrictEqual(withoutVersion(patch), withoutVersion(previous[recurrenceId] ?? {}))
-  return Object.entries(overridesOf(after))
-    .filter(isChanged)
-    .map(([recurrenceId]) => recurrenceId)
 }
 
 function receivesNoUpdates(
@@ -370,153 +330,6 @@ function withExceptions(existing: JsonObject, newContent: JsonObject, recurrence
     recurrenceIds.includes(recurrenceId),
   )
   return { ...existing, recurrenceOverrides: { ...overridesOf(existing), ...Object.fromEntries(changed) } }
-}
-
-/**
- * Whether a message has a lower `sequence` than the guest's event, even in one exception. Then all of it is ignored.
- */
-function isOutdated(newContent: JsonObject, existing: JsonObject): boolean {
-  const isEarlier = ({ sequence }: JsonObject, { sequence: existingSequence }: JsonObject) =>
-    sequence !== undefined && Number(sequence) < Number(existingSequence ?? 0)
-  const existingOverrides = overridesOf(existing)
-  return (
-    isEarlier(newContent, existing) ||
-    Object.entries(overridesOf(newContent)).some(([recurrenceId, patch]) =>
-      isEarlier(patch, existingOverrides[recurrenceId] ?? {}),
-    )
-  )
-}
-
-const VERSIONED_MEMBERS = [
-  'start',
-  'duration',
-  'timeZone',
-  'recurrenceRule',
-  'status',
-  'locations',
-  'participants',
-  'excluded',
-]
-
-/** Whether a change increases the `sequence` of an event. A new title alone doesn't. */
-function needsNewVersion(before: JsonObject, after: JsonObject): boolean {
-  const isDifferent = (one: JsonObject = {}, other: JsonObject = {}) =>
-    VERSIONED_MEMBERS.some((name) => !isDeepStrictEqual(one[name] ?? null, other[name] ?? null))
-  const [overridesBefore, overridesAfter] = [overridesOf(before), overridesOf(after)]
-  const recurrenceIds = new Set([...Object.keys(overridesBefore), ...Object.keys(overridesAfter)])
-  return (
-    isDifferent(before, after) ||
-    [...recurrenceIds].some(
-      (recurrenceId) =>
-        !overridesBefore[recurrenceId] ||
-        !overridesAfter[recurrenceId] ||
-        isDifferent(overridesBefore[recurrenceId], overridesAfter[recurrenceId]),
-    )
-  )
-}
-
-/** Returns what guests receive of an event. Stalwart doesn't send them a description that has a content type. */
-function contentForGuests(content: JsonObject): JsonObject {
-  const { description, descriptionContentType: contentType, ...rest } = withoutVersion(content)
-  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => [
-    recurrenceId,
-    contentForGuests(patch),
-  ])
-  return { ...rest, ...(!contentType && { description }), recurrenceOverrides: Object.fromEntries(overrides) }
-}
-
-const withoutVersion = ({ updated: _, sequence: __, ...content }: JsonObject) => content
-
-/** Returns a series without its changed occurrences. Excluded and added ones are part of the series. */
-function withoutChangedOccurrences(content: JsonObject): JsonObject {
-  const remaining = Object.entries(overridesOf(content)).filter(
-    ([, patch]) => patch.excluded || Object.keys(patch).length === 0,
-  )
-  return { ...withoutVersion(content), recurrenceOverrides: Object.fromEntries(remaining) }
-}
-
-function participantsOf({ participants }: JsonObject): [string, JsonObject][] {
-  return isObject(participants) ? (Object.entries(participants) as [string, JsonObject][]) : []
-}
-
-function findParticipant(content: JsonObject, { login }: Account): [string, JsonObject] | undefined {
-  return participantsOf(content).find(([, { calendarAddress }]) => toLogin(calendarAddress) === login)
-}
-
-/** Returns the participants of an exception, even if it only patches those of the series. */
-function participantsOfException(series: JsonObject, patch: JsonObject): JsonObject {
-  return Object.keys(patch).some((pointer) => rootOf(pointer) === 'participants') ? applyOverride(series, patch) : {}
-}
-
-function toSingleOccurrence(series: JsonObject, recurrenceId: string): JsonObject {
-  const { recurrenceRule: _, recurrenceOverrides, ...shared } = series
-  return { ...applyOverride(shared, overridesOf({ recurrenceOverrides })[recurrenceId]), recurrenceId }
-}
-
-const statusOf = (content: JsonObject, user: Account) => findParticipant(content, user)?.[1].participationStatus
-
-function withStatus(content: JsonObject, user: Account, participationStatus: string): JsonObject {
-  const participant = findParticipant(content, user)
-  return participant ? withReply(content, { ...participant[1], participationStatus }) : content
-}
-
-/** Adds a guest's reply to the participants, whichever key the organizer uses for that guest. */
-function withReply(content: JsonObject, { calendarAddress, participationStatus, expectReply }: JsonObject): JsonObject {
-  const reply = { participationStatus, ...(expectReply !== undefined && { expectReply }) }
-  const participants = participantsOf(content).map(([key, one]) => {
-    const isSame = toLogin(one.calendarAddress) === toLogin(calendarAddress)
-    return [key, isSame ? { ...one, ...reply } : one]
-  })
-  return { ...content, participants: Object.fromEntries(participants) }
-}
-
-/**
- * Adds a reply to one occurrence. That creates an exception whose only participants are the guest and the organizer.
- */
-function withOccurrenceReply(content: JsonObject, { recurrenceId, guest, sequence }: Required<GuestReply>): JsonObject {
-  const overrides = overridesOf(content)
-  const existing = overrides[recurrenceId]
-  const { organizerCalendarAddress, updated } = content
-  const organizer = participantsOf(content).find(([, { roles }]) => trueKeys(roles).includes('owner'))?.[1]
-  const guestEntry = participantsOf(content).find(
-    ([, one]) => toLogin(one.calendarAddress) === toLogin(guest.calendarAddress),
-  )
-  const exception = existing?.participants
-    ? withReply(existing, guest)
-    : {
-        ...existing,
-        organizerCalendarAddress,
-        participants: {
-          [crypto.randomUUID()]: {
-            '@type': 'Participant',
-            calendarAddress: organizerCalendarAddress,
-            ...(organizer?.name !== undefined && { name: organizer.name }),
-            roles: { owner: true },
-          },
-          [guestEntry?.[0] ?? 'guest']: guest,
-        },
-        sequence,
-        updated,
-        ...(content.showWithoutTime === true && { iCalendar: recurrenceIdFileForm(recurrenceId) }),
-      }
-  return { ...content, recurrenceOverrides: { ...overrides, [recurrenceId]: exception } }
-}
-
-/** Increases the `sequence` of an event, or only that of some occurrences. */
-function withNextSequence(content: JsonObject, recurrenceIds?: string[]): JsonObject {
-  const next = ({ sequence }: JsonObject) => Number(sequence ?? 0) + 1
-  const overrides = Object.entries(overridesOf(content)).map(([recurrenceId, patch]) => {
-    const isException = !patch.excluded && Object.keys(patch).length > 0
-    return [
-      recurrenceId,
-      isException && (recurrenceIds?.includes(recurrenceId) ?? true) ? { ...patch, sequence: next(patch) } : patch,
-    ]
-  })
-  return {
-    ...content,
-    ...(!recurrenceIds && { sequence: next(content) }),
-    ...(overrides.length > 0 && { recurrenceOverrides: Object.fromEntries(overrides) }),
-  }
 }
 
 function toCanceled({ sequence: _, ...content }: JsonObject): JsonObject {
