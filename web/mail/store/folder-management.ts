@@ -1,4 +1,5 @@
 import { isNonEmptyString } from '../../../shared/lib/json.ts'
+import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailboxActionResult } from '../../../shared/mail/organizing.ts'
 import type { DraftScope } from '../../api/draft-scope.ts'
 import type { FolderAction, MailFolder } from '../../api/source.ts'
@@ -6,6 +7,7 @@ import { runExclusively } from './changes.ts'
 import type { StoreCore } from './core.ts'
 import { refreshMailboxes } from './load-mail.ts'
 import { allowsChanges } from './rights.ts'
+import { updateSavedSearches } from './store-preferences.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
 
@@ -80,24 +82,37 @@ function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): 
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
   const { folder, mailboxes } = core.state
-  const open = mailboxes.find(({ id }) => id === folder)
   const result = await core.source.manageMailbox?.(action)
   // If this fails, the folder list is stale, but the change has been saved.
   await refreshMailboxes(core)
-  const isMissing = !core.state.mailboxes.some(({ id }) => id === folder)
-  if (action.kind === 'update' && open && isMissing) {
+  if (action.kind === 'update') {
     const { id, name, parentId } = action
-    const changed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
-    showFolder(core, pathOf(folder, changed), open)
+    const renamed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
+    updateFolderIds(core, renamed, folder)
   }
   return result
 }
 
-/** Keeps a folder open that was renamed, or that is inside a renamed one. At IMAP providers, its id has changed. */
-function showFolder(core: StoreCore, path: string, { originKey }: MailFolder): void {
-  const { mailboxes } = core.state
-  const renamed = mailboxes.find((folder) => folder.originKey === originKey && pathOf(folder.id, mailboxes) === path)
-  if (renamed) core.set({ folder: renamed.id })
+/**
+ * At IMAP providers, a renamed folder gets a new id, and so do those inside it. Keeps the open folder open, and lets
+ * searches in a folder still find its messages.
+ */
+function updateFolderIds(core: StoreCore, renamed: MailFolder[], openId: string): void {
+  const { mailboxes, searchCriteria } = core.state
+  const currentId = (id: string) => {
+    const missing = mailboxes.some((each) => each.id === id) ? undefined : renamed.find((each) => each.id === id)
+    if (!missing) return id
+    const path = pathOf(id, renamed)
+    const isSame = (each: MailFolder) => each.originKey === missing.originKey && pathOf(each.id, mailboxes) === path
+    return mailboxes.find(isSame)?.id ?? id
+  }
+  if (currentId(openId) !== openId) core.set({ folder: currentId(openId) })
+  core.set({ searchCriteria: withFolderId(searchCriteria, currentId) })
+  updateSavedSearches(core, (search) => ({ ...search, criteria: withFolderId(search.criteria, currentId) }))
+}
+
+function withFolderId(criteria: SearchCriteria, currentId: (id: string) => string): SearchCriteria {
+  return criteria.mailboxId ? { ...criteria, mailboxId: currentId(criteria.mailboxId) } : criteria
 }
 
 /** Leaves out the Inbox: some IMAP providers keep the folders there that are created at the top level. */

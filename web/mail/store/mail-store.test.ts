@@ -9,6 +9,7 @@ import { currentScope } from '../../workspace/account.ts'
 import { writeQuickReplyDraft } from '../quick-replies.ts'
 import { threadHasUnread } from '../threads.ts'
 import type { MailController } from './mail-controller.ts'
+import { readSavedSearches } from './saved-searches.ts'
 import { openMailStore } from './test-mail-store.ts'
 
 async function openMailbox(server: TestServer, filter: MessageFilter = 'all') {
@@ -729,6 +730,30 @@ test('a subfolder stays open when the folder around it is renamed, which changes
   const expected = { expectedName: 'Years', expectedParentId: null }
   await mail().manageMailbox({ kind: 'update', id: 'years', name: 'Old', parentId: null, ...expected })
   expect(mail().folder).toBe('old/2023')
+})
+
+test('searches in a folder keep finding its mail when it is renamed, which changes its id at IMAP providers', async () => {
+  vi.stubGlobal('window', new EventTarget())
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const server = new TestServer(1)
+  const { workspace, mail } = await openMailbox(server)
+  mail().saveSearch('Deadlines', '', { mailboxId: 'archive' })
+  mail().applySearch('', { mailboxId: 'archive' })
+  server.beforeResponse.mailboxes = () => {
+    server.folders = server.folders.map((folder) =>
+      folder.id === 'archive' ? { ...folder, id: 'b', name: 'B' } : folder,
+    )
+  }
+  const expected = { expectedName: 'archive', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B', parentId: null, ...expected })
+  expect(mail().searchCriteria).toEqual({ mailboxId: 'b' })
+  const [search] = readSavedSearches(currentScope(workspace.account.state.source))
+  expect(search).toMatchObject({ name: 'Deadlines', criteria: { mailboxId: 'b' } })
 })
 
 test.each([

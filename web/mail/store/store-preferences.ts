@@ -2,7 +2,7 @@ import type { SearchCriteria } from '../../../shared/mail/mail.ts'
 import type { MailSource } from '../../api/source.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import type { MailState, StoreCore } from './core.ts'
-import { readSavedSearches, withSavedSearch, writeSavedSearches } from './saved-searches.ts'
+import { readSavedSearches, type SavedSearch, withSavedSearch, writeSavedSearches } from './saved-searches.ts'
 
 /** The preferences on this device that the mail screens use. */
 export function preferences(source: MailSource) {
@@ -36,6 +36,12 @@ export function removeSearch({ source }: StoreCore, id: string): void {
   const scope = searchScope(source)
   const searches = readSavedSearches(scope).filter((search) => search.id !== id)
   if (!writeSavedSearches(scope, searches)) throw new Error('This browser could not remove the search.')
+}
+
+export function updateSavedSearches({ source }: StoreCore, update: (search: SavedSearch) => SavedSearch): void {
+  const scope = searchScope(source)
+  const searches = readSavedSearches(scope)
+  if (searches.length) writeSavedSearches(scope, searches.map(update))
 }
 
 function searchScope(source: MailSource): string {
