@@ -14,7 +14,7 @@ import {
 } from '../scheduling/scheduling-mail.ts'
 import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
 import type { CalendarActions, Snapshot } from '../writing/calendar-actions.ts'
-import { EVENT_WRITE_FAILURES, eventUncertain, isReplyRejected } from '../writing/event-failures.ts'
+import { EVENT_WRITE_FAILURES, eventUncertain, isReplyRejected, replyRejected } from '../writing/event-failures.ts'
 import type { GuestNotifications } from './guest-notifications.ts'
 
 /** The members that are compared after a change. The mail server may set others by itself. */
@@ -63,9 +63,6 @@ export interface EventUpdate {
  */
 type Notification = 'server' | 'first' | 'cancellation' | 'end' | 'none'
 
-/** The error code if the mail server can't send the reply of a guest, so that Tavro has to do it. */
-const REPLY_REJECTED = 'REPLY_REJECTED'
-
 /** Writes events, checks what the mail server has saved, and notifies those whom it leaves out. */
 export class EventWriter {
   readonly #actions: CalendarActions
@@ -106,7 +103,7 @@ export class EventWriter {
   async update(base: JsonObject, change: JsonObject, update: EventUpdate): Promise<EventActionResult> {
     const notification = await this.#notificationOf(base, update, change)
     return this.#update(base, change, update, notification).catch((error) => {
-      if (!(error instanceof Failure && error.code === REPLY_REJECTED)) throw error
+      if (!(error instanceof Failure && error.code === replyRejected().code)) throw error
       return this.#update(base, change, update, 'first')
     })
   }
@@ -145,7 +142,7 @@ export class EventWriter {
     }
     const rejected = (error: JsonObject) =>
       isReply && sendSchedulingMessages && isReplyRejected(error)
-        ? new Failure(409, REPLY_REJECTED, 'The mail server cannot send this reply.')
+        ? replyRejected()
         : EVENT_WRITE_FAILURES.rejected(error)
     const write = this.#actions.update(writeTarget, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
     const outcome = await (message ? write.catch(ignoreMissingResponse) : write)

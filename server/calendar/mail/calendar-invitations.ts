@@ -5,9 +5,8 @@ import type {
   InvitationResult,
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
-import { applyOverride, overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
-import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -21,15 +20,14 @@ import { LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { groupAddresses, isFromGroup, isGroupMember } from '../reading/group-meetings.ts'
-import { exceptionWith } from '../recurrence/series-exceptions.ts'
-import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import { calendarAddress } from '../scheduling/calendar-address.ts'
 import { ownAddresses, ownParticipants, statusOf } from '../scheduling/own-participants.ts'
 import { isUnscheduled, replyMessage } from '../scheduling/scheduling-mail.ts'
 import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
-import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
-import { isReplyRejected } from '../writing/event-failures.ts'
+import { CalendarActions, memberIds } from '../writing/calendar-actions.ts'
+import { isReplyRejected, replyRejected } from '../writing/event-failures.ts'
 import { withoutMembers } from '../writing/stored-copies.ts'
+import { participantAt, type RespondedEvent, responsePatch } from './response-patch.ts'
 
 /** The invitation as the user saw it. */
 type Expected = Record<'uid' | 'scope' | 'recurrenceId', unknown>
@@ -47,11 +45,7 @@ const isAction = exactRecord<InvitationAction>({
 /** Members that the mail server sets itself, and reminders, which may change while a response is being sent. */
 const IGNORED_MEMBERS = ['@type', 'iCalendar', 'updated', 'sequence', 'alerts', 'useDefaultAlerts']
 
-interface Invitation {
-  snapshot: Snapshot
-  series: JsonObject
-  /** The occurrence to respond to, or the series. */
-  current: JsonObject
+interface Invitation extends RespondedEvent {
   participants: InvitationParticipant[]
   /** Why the user cannot respond; empty if they can. */
   reason: string
@@ -136,17 +130,14 @@ export class CalendarInvitations {
     const { id, participantId, status, revision, scope } = action
     const invitation = await this.#resolve(action.selectionId, action)
     if (invitation?.series.id !== id) throw changed()
-    const { snapshot, series, current, participants, reason } = invitation
+    const { series, current, participants, reason } = invitation
     if (reason) throw unavailable(reason)
     const own = participants.find((participant) => participant.participantId === participantId)
     if (!own) throw new Failure(403, 'INVITATION_IDENTITY', 'Choose one of your invited calendar identities.')
     if (own.status === status && !own.hasOpenDates) return { id, unchanged: true }
     if (revisionOf(series) !== revision) throw changed()
 
-    const patch =
-      scope === 'occurrence'
-        ? await this.#occurrencePatch(series, current, action, snapshot)
-        : await this.#seriesPatch(series, action, snapshot)
+    const patch = await responsePatch(this.#actions, action, invitation)
     const needsReply = await this.#save(action, invitation, patch)
     const answered = applyOverride(series, patch)
     const { organizerCalendarAddress } = series
@@ -163,30 +154,31 @@ export class CalendarInvitations {
     patch: JsonObject,
   ): Promise<boolean> {
     const needsReply = awaitLater(isAmbiguous ? Promise.resolve(true) : isUnscheduled(this.#actions, series))
-    const write = (sendSchedulingMessages: boolean, failures: WriteFailures, willReply: Promise<boolean> | true) => {
+    const write = (sendSchedulingMessages: boolean, willReply: Promise<boolean> | true) => {
       const writeTarget = {
         ...this.#actions.writeTarget(snapshot, { sendSchedulingMessages }),
         basis: { reread: () => this.#stateIfUnaffected(series, patch) },
       }
+      const rejected = (error: JsonObject) => {
+        if (!sendSchedulingMessages || !isReplyRejected(error)) return WRITE_FAILURES.rejected(error)
+        // Tavro can't send the reply instead, and the organizer would never hear of a response that is only saved.
+        return this.#isShared ? unavailable(OWNER_REASON) : replyRejected()
+      }
+      const failures = { ...WRITE_FAILURES, rejected }
       return this.#actions.update(writeTarget, action.id, patch, failures).catch(async (error) => {
         // Verify it here: a retry would find the response saved, and the organizer would never receive a reply.
         if (!(error instanceof Failure) || error.code !== UNVERIFIED || !(await willReply)) throw error
         await this.#verify(applyOverride(series, patch), current, action)
       })
     }
-    let isSchedulingRejected = false
-    const rejected = (error: JsonObject) => {
-      // Tavro can't send the reply instead, and the organizer would never hear of a response that is only saved.
-      if (this.#isShared && isReplyRejected(error)) return unavailable(OWNER_REASON)
-      isSchedulingRejected = isReplyRejected(error)
-      return WRITE_FAILURES.rejected(error)
+    try {
+      await write(!isAmbiguous && !isFromGroup(this.#actions.calendars, series), needsReply)
+      return await needsReply
+    } catch (error) {
+      if (!(error instanceof Failure && error.code === replyRejected().code)) throw error
+      await write(false, true)
+      return true
     }
-    const isNotifying = !isAmbiguous && !isFromGroup(this.#actions.calendars, series)
-    await write(isNotifying, { ...WRITE_FAILURES, rejected }, needsReply).catch((error) => {
-      if (!isSchedulingRejected) throw error
-      return write(false, WRITE_FAILURES, true)
-    })
-    return isSchedulingRejected || needsReply
   }
 
   /**
@@ -293,45 +285,6 @@ export class CalendarInvitations {
     return ''
   }
 
-  /**
-   * Returns the change that saves a response to one occurrence. On Stalwart, exceptions inherit nothing from their
-   * series: without an organizer in the new exception, the guest would become the organizer of the whole event. In an
-   * existing exception, a guest may change only their own status.
-   */
-  async #occurrencePatch(
-    series: JsonObject,
-    occurrence: JsonObject,
-    action: InvitationAction,
-    { state }: Snapshot,
-  ): Promise<JsonObject> {
-    if (!this.#actions.calendars.isStalwart) return standardOccurrencePatch(series, occurrence, action)
-    const { participantId } = action
-    const own = participantAt(occurrence, participantId)
-    const normalized = await this.#actions.inSingleZone(series, state)
-    const existing = withResponse(overrideAt(normalized, occurrence.recurrenceId) ?? {}, own, action)
-    const participants = { ...(occurrence.participants as JsonObject), [participantId]: withStatus(own, action) }
-    const { organizerCalendarAddress } = series
-    const exception =
-      existing ?? exceptionWith(normalized, occurrence, { participants, organizerCalendarAddress }, true)
-    return { recurrenceOverrides: { ...overridesOf(normalized), [String(occurrence.recurrenceId)]: exception } }
-  }
-
-  /**
-   * Returns the change that saves a response to all occurrences. On Stalwart, exceptions inherit nothing, so it also
-   * sets the status in those that had the same one as the series, or none, as after the organizer has moved them.
-   */
-  async #seriesPatch(series: JsonObject, action: InvitationAction, { state }: Snapshot): Promise<JsonObject> {
-    const patch = statusPatch(action)
-    if (!this.#actions.calendars.isStalwart || !series.recurrenceOverrides) return patch
-    const own = participantAt(series, action.participantId)
-    const hasSameStatus = (participant: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(participant))
-    const { recurrenceOverrides } = withOverrides(
-      await this.#actions.inSingleZone(series, state),
-      (exception) => withResponse(exception, own, action, hasSameStatus) ?? exception,
-    )
-    return { ...patch, recurrenceOverrides }
-  }
-
   /** Returns the current state if nothing but reminders has changed, and `patch` doesn't overwrite those. */
   async #stateIfUnaffected(before: JsonObject, patch: JsonObject): Promise<string | undefined> {
     const { list, state } = await this.#actions.snapshot(String(before.id))
@@ -391,61 +344,4 @@ function needsAction({ address }: InvitationParticipant, { participants }: JsonO
       calendarAddress(participant.calendarAddress) === own &&
       statusOf(participant) === 'needs-action',
   )
-}
-
-function participantAt({ participants }: JsonObject, id: string): JsonObject {
-  const participant = isObject(participants) && Object.hasOwn(participants, id) ? participants[id] : undefined
-  return objectOf(participant)
-}
-
-/**
- * Leaves `expectReply` as it is: if it were false, the mail server would send this guest no more updates of the
- * meeting.
- */
-const withStatus = (participant: JsonObject, { status }: InvitationAction): JsonObject => ({
-  ...participant,
-  participationStatus: status,
-})
-
-/** Sets the status of a guest in an exception, whatever their key is there. Returns undefined if they are not in it. */
-function withResponse(
-  exception: JsonObject,
-  { calendarAddress: own }: JsonObject,
-  action: InvitationAction,
-  isIncluded: (participant: JsonObject) => boolean = () => true,
-): JsonObject | undefined {
-  const entries = Object.entries(objectOf(exception.participants))
-  const isOwn = (participant: unknown): participant is JsonObject =>
-    isObject(participant) &&
-    calendarAddress(participant.calendarAddress) === calendarAddress(own) &&
-    isIncluded(participant)
-  if (!entries.some(([, participant]) => isOwn(participant))) return undefined
-  const participants = entries.map(([id, participant]) => [
-    id,
-    isOwn(participant) ? withStatus(participant, action) : participant,
-  ])
-  return { ...exception, participants: Object.fromEntries(participants) }
-}
-
-const participantPointer = ({ participantId }: InvitationAction) => `participants/${escapePointer(participantId)}`
-
-function statusPatch(action: InvitationAction): JsonObject {
-  return { [`${participantPointer(action)}/participationStatus`]: action.status }
-}
-
-/**
- * Returns the change that saves a response to one occurrence on servers that follow the standard. It sets the status in
- * the form in which the exception already stores its participants.
- */
-function standardOccurrencePatch(series: JsonObject, { start }: JsonObject, action: InvitationAction): JsonObject {
-  const { participantId } = action
-  const recurrenceId = String(action.recurrenceId)
-  const before = overrideAt(series, recurrenceId)
-  const guest = withStatus(participantAt(occurrenceAt(series, recurrenceId, before, false), participantId), action)
-  const response = isObject(before?.participants)
-    ? { participants: { ...before.participants, [participantId]: guest } }
-    : before && Object.hasOwn(before, participantPointer(action))
-      ? { [participantPointer(action)]: guest }
-      : statusPatch(action)
-  return { recurrenceOverrides: { ...overridesOf(series), [recurrenceId]: { start, ...before, ...response } } }
 }

@@ -30,6 +30,9 @@ export function isReplyRejected({ properties }: JsonObject): boolean {
   return Array.isArray(properties) && properties.includes('participants')
 }
 
+/** Thrown if the mail server can't send the reply of a guest. Then Tavro sends it, so that users never see this error. */
+export const replyRejected = () => new Failure(409, 'REPLY_REJECTED', 'The mail server cannot send this reply.')
+
 /** The errors for failed writes of events. */
 export const EVENT_WRITE_FAILURES: WriteFailures = {
   changed: eventChanged,
