@@ -11,6 +11,7 @@ import { IdleWarningDialog } from './IdleWarningDialog.tsx'
 import { currentSource, workspaceKey } from './live-sources.ts'
 import { ConnectionNotifications } from './notifications/ConnectionNotifications.tsx'
 import { showNotice } from './notifications/show-notice.ts'
+import { signOutAll } from './sign-out.ts'
 import { UpdateNotice } from './UpdateNotice.tsx'
 import { useIdleSignOut } from './use-idle-sign-out.ts'
 import './app-root.css'
@@ -30,7 +31,7 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
   const state = useConnections(connections)
   useEffect(() => preventFileDrops(window), [])
   const isSignedIn = state.sessions.some((session) => !isExpired(state, session))
-  const { warning, stay } = useIdleSignOut(isSignedIn || state.suspended !== null, () => connections.signOutAll())
+  const { warning, stay } = useIdleSignOut(isSignedIn || state.suspended !== null, () => signOutAll(connections))
   useUnsavedWork(state.suspended !== null)
 
   if (state.starting) {
@@ -72,7 +73,7 @@ export function AppRoot({ connections, sample }: { connections: Connections; sam
       )}
       {(state.dialogOpen || !visibleSource) && <ConnectionDialog connections={connections} />}
       {warning !== null && (
-        <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => connections.signOutAll(true)} />
+        <IdleWarningDialog seconds={warning} onStay={stay} onSignOut={() => signOutAll(connections, true)} />
       )}
     </ConnectionNotifications>
   )

@@ -11,6 +11,7 @@ import type { ConnectionState } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
 import { SavedConnections } from './SavedConnections.tsx'
 import { SignInForm } from './SignInForm.tsx'
+import { finishSignOuts } from './sign-out.ts'
 import './connection-dialog.css'
 
 const AccountTransfer = lazyComponent(
@@ -74,7 +75,7 @@ function Notices({ connections }: { connections: Connections }) {
   return (
     <>
       {connectionError && (
-        <Alert className="connection-error" onRetry={isSigningOut ? () => connections.finishSignOuts() : undefined}>
+        <Alert className="connection-error" onRetry={isSigningOut ? () => finishSignOuts(connections) : undefined}>
           {connectionError}
         </Alert>
       )}

@@ -9,6 +9,7 @@ import { focusEmptyField } from './focus-empty-field.ts'
 import { emailDomain, findSavedProvider } from './providers/provider-settings.ts'
 import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
+import { cancelBrowserSignIn, signIn, signInWithBrowser } from './sign-in.ts'
 
 const AppPasswordGuide = lazyComponent(
   () => import('./providers/AppPasswordGuide.tsx').then((module) => module.AppPasswordGuide),
@@ -101,15 +102,15 @@ function ServerForm({ connections, config }: ServerFormProps) {
   const provider = server === OTHER_PROVIDER ? other.settings : server === MAIL_BRIDGE ? bridge.settings : undefined
   const isReady = server !== OTHER_PROVIDER || other.isReviewing
   const ref = form.isInterruption ? undefined : focusEmptyField
-  const signIn = async (event: FormEvent) => {
+  const submit = async (event: FormEvent) => {
     event.preventDefault()
     if (!isReady) return other.find()
     const serverId = server === MAIL_BRIDGE ? OTHER_PROVIDER.id : server.id
-    await connections.signIn({ serverId, remember, username, password, ...(provider && { provider }) })
+    await signIn(connections, { serverId, remember, username, password, ...(provider && { provider }) })
     setPassword('')
   }
-  const signInWithBrowser = async () => {
-    await connections.signInWithBrowser({ serverId: server.id, remember })
+  const openSignInPage = async () => {
+    await signInWithBrowser(connections, { serverId: server.id, remember })
     setPassword('')
   }
   const chooseServer = (id: string) => {
@@ -165,7 +166,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
           type="button"
           className={server.password ? 'button' : 'primary'}
           disabled={busy}
-          onClick={signInWithBrowser}
+          onClick={openSignInPage}
         >
           {server.password ? 'Sign in with your browser' : 'Continue to server sign-in'}
         </button>
@@ -173,9 +174,9 @@ function ServerForm({ connections, config }: ServerFormProps) {
     </>
   )
   return (
-    <form onSubmit={signIn}>
+    <form onSubmit={submit}>
       <ServerChoice servers={servers} server={server} desktop={config.desktop} onChange={chooseServer} />
-      {browserSignIn ? <BrowserSignInStatus onCancel={() => connections.cancelBrowserSignIn()} /> : fields}
+      {browserSignIn ? <BrowserSignInStatus onCancel={() => cancelBrowserSignIn(connections)} /> : fields}
     </form>
   )
 }

@@ -4,6 +4,7 @@ import { finishPendingWork, hasUnsavedWork } from '../lib/unsaved-work.ts'
 import { hasQuickReplyDrafts } from '../mail/quick-replies.ts'
 import { Confirmation } from '../ui/Confirmation.tsx'
 import { type Connections, useConnections } from './connections.ts'
+import { signOut } from './sign-out.ts'
 
 interface SignOutButtonProps {
   connections: Connections
@@ -17,14 +18,14 @@ interface SignOutButtonProps {
 export function SignOutButton({ connections, className }: SignOutButtonProps) {
   const { busy, active } = useConnections(connections)
   const [isConfirming, setConfirming] = useState(false)
-  const signOut = () => {
+  const signOutNow = () => {
     setConfirming(false)
-    connections.signOut()
+    signOut(connections)
   }
   const onSignOut = async () => {
     if (!(await finishPendingWork())) return
     if (hasUnsavedWork() || (active && hasQuickReplyDrafts(connectionKey(active)))) setConfirming(true)
-    else signOut()
+    else signOutNow()
   }
   if (!isConfirming) {
     return (
@@ -38,7 +39,7 @@ export function SignOutButton({ connections, className }: SignOutButtonProps) {
       <button type="button" onClick={() => setConfirming(false)}>
         Stay signed in
       </button>
-      <button type="button" className="danger" disabled={busy} onClick={signOut}>
+      <button type="button" className="danger" disabled={busy} onClick={signOutNow}>
         Sign out
       </button>
     </Confirmation>

@@ -4,6 +4,8 @@ import { reportExpired } from '../api/request.ts'
 import { addUnsavedWork, keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { forgetNavigationMemory } from '../ui/navigation-memory.ts'
 import { Connections } from './connections.ts'
+import { openNotice } from './notifications/show-notice.ts'
+import { signOut } from './sign-out.ts'
 
 const session = (connectionId: string, username: string) =>
   ({
@@ -36,7 +38,7 @@ test.each([
     await vi.waitFor(() => expect(connections.state).toMatchObject({ starting: false, active: mira }))
     const release = hasUnsavedWork ? addUnsavedWork() : () => {}
     reportExpired(mira)
-    connections.openNotice(jonas, { scope: 's', accountId: 'a', id: 'message' })
+    openNotice(connections, jonas, { scope: 's', accountId: 'a', id: 'message' })
     // Gives the page time to open the mailbox.
     await new Promise((resolve) => setTimeout(resolve))
     expect(connections.state.active?.username).toBe(username)
@@ -157,7 +159,7 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   items = [mira, jonas]
   const connections = await open()
   expect(connections.state.dialogOpen).toBe(false)
-  await connections.signOut()
+  await signOut(connections)
   items = [jonas]
   expect((await open()).state.dialogOpen).toBe(false)
 

@@ -11,6 +11,7 @@ import { DueReminders } from './DueReminders.tsx'
 import { NotifiersContext } from './notifiers-context.ts'
 import { usePushSubscription } from './push/push-subscription.ts'
 import { watchSharingUpdates } from './sharing/sharing-updates.ts'
+import { openNotice, openShared } from './show-notice.ts'
 
 const NotificationDialog = lazyComponent(
   () => import('./NotificationDialog.tsx').then((module) => module.NotificationDialog),
@@ -50,7 +51,7 @@ export function ConnectionNotifications({ connections, children }: ConnectionNot
     active: state.active ? notifierOf(state.active) : undefined,
     refreshAccounts: (session: PublicSession) => connections.refreshAccounts(session),
     async openShared(session: PublicSession, item: SharedItem) {
-      await connections.openShared(session, item)
+      await openShared(connections, session, item)
       close()
     },
     onReconnect({ state: { session } }: ConnectionNotifier) {
@@ -85,7 +86,8 @@ function useNotifierOf(connections: Connections): (session: PublicSession) => Co
   return (session) => {
     const key = connectionHealthKey(session)
     const notifier =
-      notifiersByKey.get(key) ?? new ConnectionNotifier(session, (from, notice) => connections.openNotice(from, notice))
+      notifiersByKey.get(key) ??
+      new ConnectionNotifier(session, (from, notice) => openNotice(connections, from, notice))
     notifiersByKey.set(key, notifier)
     return notifier
   }
