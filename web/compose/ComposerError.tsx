@@ -2,7 +2,8 @@ import { useCallback } from 'react'
 import { isTextField } from '../ui/context-menu.ts'
 import { showInView } from '../ui/show-in-view.ts'
 import { isSaved } from './in-tab-drafts.ts'
-import { discard, saveAsCopy } from './save-draft.ts'
+import { saveAsCopy } from './save-as-copy.ts'
+import { discard } from './save-draft.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 
 /** Shows what failed, and how to continue. */

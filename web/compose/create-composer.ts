@@ -1,6 +1,6 @@
+import { allowRetry, autosave, saveChanges } from './autosave.ts'
 import { Composer } from './composer.ts'
 import { followIntent } from './open-draft.ts'
-import { allowRetry, autosave, saveChanges } from './save-draft.ts'
 import { sendNow } from './send-message.ts'
 import { rememberWhileSending } from './unfinished-sending.ts'
 import type { Writing } from './writing.ts'

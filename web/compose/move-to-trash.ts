@@ -1,8 +1,9 @@
 import type { MailFolder } from '../api/source.ts'
 import { errorMessage } from '../lib/error-message.ts'
+import { withoutUnfinishedAddresses } from './autosave.ts'
 import type { Composer } from './composer.ts'
 import { isSaved } from './in-tab-drafts.ts'
-import { discard, saveAll, withoutUnfinishedAddresses } from './save-draft.ts'
+import { discard, saveAll } from './save-draft.ts'
 
 export function canMoveToTrash({ source, options }: Composer): boolean {
   return source?.membership !== undefined && options?.mailActionsEnabled === true

@@ -1,5 +1,4 @@
-import type { DraftRecord, DraftUpload, SavedDraft } from '../../shared/mail/drafts.ts'
-import { isEmailAddress, typedAddresses } from '../../shared/mail/mail-address.ts'
+import type { DraftUpload, SavedDraft } from '../../shared/mail/drafts.ts'
 import { ApiError, isSessionExpired } from '../api/request.ts'
 import { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { pause } from '../lib/clock.ts'
@@ -18,14 +17,9 @@ import { isTextChanging, setFiles } from './file-work.ts'
 import { IN_TAB_DRAFTS, isSaved } from './in-tab-drafts.ts'
 import { forgetUploads } from './signatures/signature-uploads.ts'
 
-type OtherDraft = Pick<DraftRecord, 'id' | 'attachments'>
-
-const AUTOSAVE_DELAY_MS = 1000
 /** How often a save is repeated while another tab is saving the same draft. */
 const BUSY_RETRIES = 2
 const BUSY_RETRY_DELAY_MS = 3000
-/** After a temporary error, such as a lost connection. */
-const RETRY_DELAY_MS = 15_000
 
 /** After these errors, the draft may have been saved, or can be saved later. */
 const UNCERTAIN_CODES = ['SAVE_UNCERTAIN', 'CONNECTION_FAILED', 'DRAFT_BUSY', 'REQUEST_FAILED', 'NOT_CONFIGURED']
@@ -43,73 +37,6 @@ export function newSave(): UnconfirmedWrite<DraftRequest, SavedDraft> {
     if (UNCERTAIN_CODES.includes(code)) return false
     return !isRetry || !(EARLY_REJECTIONS.includes(code) || status === 401 || status === 429 || status >= 500)
   })
-}
-
-/** Saves changes when the user pauses, and retries after temporary errors. */
-export function autosave(composer: Composer): void {
-  const { environment } = composer.writing.workspace
-  composer.effect(
-    () => {
-      const { record, busy, sending, error } = composer.state
-      return [record?.draft, record?.saved, busy, sending, error, isTextChanging(composer)]
-    },
-    () => composer.clock.after(environment.isSuspended() ? 0 : AUTOSAVE_DELAY_MS, () => saveChanges(composer)),
-  )
-  // Separate from the effect above, so that typing doesn't postpone the retry.
-  composer.effect(
-    () => [composer.state.error !== '' && composer.state.saveFailure === 'temporary'],
-    (canRetry) => (canRetry ? composer.clock.after(RETRY_DELAY_MS, () => allowRetry(composer)) : undefined),
-  )
-  // Signing in again creates a new source for the same account.
-  composer.effect(
-    () => [composer.source],
-    () => allowRetry(composer, 'signedOut'),
-  )
-}
-
-/** After such an error, changes aren't saved until this is called. */
-export function allowRetry(composer: Composer, failure: ComposerState['saveFailure'] = 'temporary'): void {
-  if (composer.state.saveFailure === failure) composer.set({ error: '', saveFailure: null })
-}
-
-export function saveChanges(composer: Composer): void {
-  const { record, status } = composer.state
-  if (shouldSave(composer)) save(composer, autosavedDraft(composer))
-  // A letter was typed and deleted again.
-  else if (record && isSaved(record) && status === 'Unsaved changes')
-    composer.set({ status: record.draft.id ? 'Saved to Drafts' : '' })
-}
-
-function shouldSave(composer: Composer): boolean {
-  const { record, busy, sending, error } = composer.state
-  if (!record || busy || sending || error || isTextChanging(composer) || record.draft.submissionPending) return false
-  if (draftFingerprint(record.draft) === record.saved) return false
-  if (record.save.request) return true
-  const isSenderUnfinished = senderOf(composer) !== undefined && sendingAddress(composer) === undefined
-  return !isSenderUnfinished && draftFingerprint(autosavedDraft(composer)) !== record.saved
-}
-
-/** Unfinished addresses are reported when the user saves, closes or sends the message. */
-function autosavedDraft({ state: { record, closing } }: Composer): ComposerDraft {
-  return closing ? record!.draft : withoutUnfinishedAddresses(record!.draft)
-}
-
-/** The server would reject unfinished addresses together with the text. */
-export function withoutUnfinishedAddresses(draft: ComposerDraft): ComposerDraft {
-  const { to, cc, bcc, replyTo } = draft
-  return {
-    ...draft,
-    to: finishedAddresses(to),
-    cc: finishedAddresses(cc),
-    bcc: finishedAddresses(bcc),
-    replyTo: finishedAddresses(replyTo),
-  }
-}
-
-function finishedAddresses(text: string): string {
-  const addresses = typedAddresses(text)
-  const finished = addresses.filter(isEmailAddress)
-  return finished.length === addresses.length ? text : finished.join(', ')
 }
 
 /** Saves the current text. If the outcome of an earlier save is unknown, that one is repeated first. */
@@ -240,61 +167,6 @@ function saveFailureOf(error: unknown): ComposerState['saveFailure'] {
   if (isSessionExpired(error)) return 'signedOut'
   if (code === 'DRAFT_PERMISSION') return 'sender'
   return status === 400 || status === 413 ? 'invalid' : 'other'
-}
-
-/** Saves the text as a new draft, after this one was changed elsewhere. */
-export async function saveAsCopy(composer: Composer): Promise<void> {
-  const { canCopy, busy, sending } = composer.state
-  const { draft: original, pendingFileNames } = composer.state.record ?? {}
-  if (!original || !canCopy || busy || sending || composer.state.files.work || pendingFileNames?.length) return
-  composer.set({ busy: true, status: 'Saving to Drafts…' })
-  const other = await composer.whileOpen(loadOther(composer, original))
-  const record = composer.state.record!
-  const { id: _, requiresNewRevision: _new, submissionPending: _pending, ...text } = record.draft
-  const attachments = other ? copyFiles(composer, text.attachments, other) : text.attachments
-  const draft = { ...text, attachments, draftId: crypto.randomUUID() }
-  // The body is mounted again for another draft.
-  composer.caret = composer.currentCaret
-  composer.setRecord(
-    { ...record, draft, saved: '', save: newSave() },
-    {
-      busy: false,
-      title: 'New draft copy',
-      notice:
-        'This is a separate draft with your edits. The other draft is unchanged. Any unavailable files must be attached again.',
-      canCopy: false,
-      error: '',
-      saveFailure: null,
-    },
-  )
-  await save(composer)
-}
-
-/** Returns undefined if the draft can't be loaded now, and a draft without files if it no longer exists. */
-async function loadOther({ source }: Composer, { id, draftId }: ComposerDraft): Promise<OtherDraft | undefined> {
-  try {
-    // A draft that was moved to Trash is only found by its id.
-    return await source!.loadCurrentDraft!(draftId).catch(() => source!.loadDraft!(id!))
-  } catch (error) {
-    return error instanceof ApiError && error.code === 'DRAFT_CHANGED' ? { id: '', attachments: [] } : undefined
-  }
-}
-
-/**
- * The saved files were in the revision that was replaced, so those of the new one are used. Files that were removed from
- * it are uploaded again or, if this page doesn't have them, omitted: they would prevent saving the text.
- */
-function copyFiles(composer: Composer, files: ComposerAttachment[], other: OtherDraft): ComposerAttachment[] {
-  const { saved } = mergeSavedAttachments(files, other.attachments, [])
-  // The other draft may have an earlier version of a file that was just attached.
-  const copies = files.map((file, index) => (file.uploadId ? file : saved[index]!))
-  const isAvailable = (file: ComposerAttachment) =>
-    file.sourceId === other.id ||
-    Boolean(file.uploadId || file.firstUploadId || composer.localImages.has(composerImageKey(file) ?? ''))
-  const missingNames = withoutDeleted(copies.filter((file) => !isAvailable(file))).map(({ name }) => name)
-  if (missingNames.length > 0)
-    setFiles(composer, { error: `These files are no longer available. Choose them again: ${missingNames.join(', ')}` })
-  return copies.filter(isAvailable)
 }
 
 /** Closes the composer when everything is saved. */
