@@ -5,13 +5,16 @@ import { endsOnDay, eventStatusLabel, eventTimeLabel } from '../../lib/event-tim
 import { useStore } from '../../lib/use-store.ts'
 import { useCalendar, useEventContextMenu } from '../use-calendar.ts'
 import { type LaneBlock, layoutDayLanes } from './day-lanes.ts'
-import { createPreview, type DragPreview, type GridDrag, minutesOnDay } from './grid-drag.ts'
+import { createPreview, type DragPreview, minutesOnDay } from './drag-preview.ts'
+import type { EventMoves } from './event-moves.ts'
+import type { GridDrag } from './grid-drag.ts'
 import { SlotPicker } from './SlotPicker.tsx'
 
 interface DayColumnProps {
   day: string
   events: EventSummary[] | undefined
   drag: GridDrag
+  moves: EventMoves
   /** Whether scrolling sideways can end here. */
   isSnapTarget: boolean
   /** Whether the column can't be focused or clicked, because it is out of sight. */
@@ -33,11 +36,12 @@ const MIN_PREVIEW_HEIGHT = 15
 const NO_EVENTS: EventSummary[] = []
 
 /** A day of the time grid. Each minute is one pixel high. */
-export function DayColumn({ day, events = NO_EVENTS, drag, isSnapTarget, isInert, currentMinute }: DayColumnProps) {
+export function DayColumn(props: DayColumnProps) {
+  const { day, events = NO_EVENTS, drag, moves, isSnapTarget, isInert, currentMinute } = props
   const className = isSnapTarget ? 'time-column snap' : 'time-column'
   return (
     <section className={className} data-day={day} aria-label={formatLongDate(day)} inert={isInert}>
-      <DayEvents day={day} events={events} drag={drag} />
+      <DayEvents day={day} events={events} moves={moves} />
       <DragOverlay drag={drag} />
       <PreviewBlock day={day} drag={drag} />
       {currentMinute !== undefined && (
@@ -50,11 +54,11 @@ export function DayColumn({ day, events = NO_EVENTS, drag, isSnapTarget, isInert
 interface DayEventsProps {
   day: string
   events: EventSummary[]
-  drag: GridDrag
+  moves: EventMoves
 }
 
 /** A week can have hundreds of events, so they render only when they have changed. */
-const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps) {
+const DayEvents = memo(function DayEvents({ day, events, moves }: DayEventsProps) {
   const calendar = useCalendar()
   const zone = useStore(calendar, ({ selection }) => selection.zone)
   const canCreate = useStore(calendar, () => calendar.canWriteEvents)
@@ -66,7 +70,7 @@ const DayEvents = memo(function DayEvents({ day, events, drag }: DayEventsProps)
     <div className="time-events">
       {canCreate && <SlotPicker day={day} />}
       {blocks.map((block, index) => (
-        <EventBlock key={keys[index]} block={block} day={day} zone={zone} drag={drag} />
+        <EventBlock key={keys[index]} block={block} day={day} zone={zone} moves={moves} />
       ))}
     </div>
   )
@@ -91,13 +95,13 @@ interface EventBlockProps {
   block: LaneBlock
   day: string
   zone: string
-  drag: GridDrag
+  moves: EventMoves
 }
 
-function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag }: EventBlockProps) {
+function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, moves }: EventBlockProps) {
   const calendar = useCalendar()
   const openMenu = useEventContextMenu()
-  const canMove = drag.canMove(event)
+  const canMove = moves.canMove(event)
   const isBeingMoved = useStore(
     calendar,
     ({ dialog }) => dialog?.kind === 'edit-event' && dialog.timeChange?.original === event,
@@ -138,7 +142,7 @@ function EventBlock({ block: { event, start, end, lane, lanes }, day, zone, drag
       title={description.join(' · ')}
       onClick={() => calendar.openEvent(event)}
       onContextMenu={(clicked) => openMenu(clicked, event)}
-      onKeyDown={(key) => drag.moveByKey(event, key)}
+      onKeyDown={(key) => moves.moveByKey(event, key)}
     >
       <strong dir="auto">{event.title}</strong>
       <span>{timeLabel}</span>

@@ -23,6 +23,7 @@ import { useCalendar, useDayIndex, useEventWindows, useNow } from '../use-calend
 import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import { AllDayShelf } from './AllDayShelf.tsx'
 import { DayColumn, INITIAL_MINUTE } from './DayColumn.tsx'
+import { EventMoves } from './event-moves.ts'
 import { GridDrag } from './grid-drag.ts'
 import './time-grid.css'
 
@@ -59,7 +60,7 @@ export function TimeGridView({ view }: { view: GridView }) {
   const firstInteractiveDay = useFirstInteractiveDay(first, span)
   const isInert = (day: string) => day < firstInteractiveDay || day >= addDays(firstInteractiveDay, span)
   const findEvent = (id: string) => index.allEvents.find((event) => event.id === id)
-  const { scroller, drag, keyDown } = useGridScroller(view, first, findEvent)
+  const { scroller, drag, moves, keyDown } = useGridScroller(view, first, findEvent)
   return (
     <>
       <LoadError events={events} />
@@ -110,6 +111,7 @@ export function TimeGridView({ view }: { view: GridView }) {
               isSnapTarget={span === 3 || column % span === 0}
               events={index.events.get(day)}
               drag={drag}
+              moves={moves}
               isInert={isInert(day)}
               currentMinute={day === today ? now.hour * 60 + now.minute : undefined}
             />
@@ -153,7 +155,8 @@ function useGridScroller(view: GridView, first: string, findEvent: (id: string) 
   const calendar = useCalendar()
   const scroller = useRef<HTMLElement>(null)
   const firstDay = useRef(first)
-  const [drag] = useState(() => new GridDrag(calendar))
+  const [moves] = useState(() => new EventMoves(calendar))
+  const [drag] = useState(() => new GridDrag(calendar, moves))
   const [snap] = useState(() => {
     // The week view scrolls by whole weeks.
     const stepsPerView = view === 'week' ? 1 : DAY_COUNT[view]
@@ -180,11 +183,11 @@ function useGridScroller(view: GridView, first: string, findEvent: (id: string) 
 
   const moved = useStore(calendar, (state) => state.savedMove)
   useLayoutEffect(() => {
-    if (moved) drag.followMove(moved)
-  }, [drag, moved])
+    if (moved) moves.follow(moved)
+  }, [moves, moved])
   // Runs after each render, because the moved event may become focusable only later.
   useLayoutEffect(() => {
-    if (moved) drag.restoreFocus(moved)
+    if (moved) moves.restoreFocus(moved)
   })
 
   const memory = useNavigationMemory<GridPosition>(calendar.scope, `calendar-${view}-position`)
@@ -218,7 +221,7 @@ function useGridScroller(view: GridView, first: string, findEvent: (id: string) 
     const step = stepForKey(event, HORIZONTAL_STEPS)
     if (step) calendar.select({ date: addDays(first, view === 'week' ? step * DAY_COUNT[view] : step) })
   }
-  return { scroller, drag, keyDown }
+  return { scroller, drag, moves, keyDown }
 }
 
 function isScrollable({ clientHeight, scrollHeight }: HTMLElement): boolean {

@@ -1,19 +1,12 @@
 import type { EventSummary } from '../../../shared/calendar/calendar.ts'
-import { dateOf, defaultSlot, isoDateTime, visibleDays } from '../../lib/calendar-dates.ts'
+import { isoDateTime } from '../../lib/calendar-dates.ts'
 import { endsOnDay, eventTiming } from '../../lib/event-timing.ts'
 import { Store } from '../../lib/store.ts'
 import type { EventEditorRequest } from '../calendar-dialog.ts'
 import type { Calendar } from '../calendar-store.ts'
 import { computeEventMove, type EventMoveDraft, slotFromDrag } from '../event-move.ts'
-
-/** Where the event would be placed if the drag ended now. */
-export interface DragPreview {
-  /** Local times in the displayed time zone. */
-  start: string
-  end: string
-  title: string
-  color?: string
-}
+import { createPreview, type DragPreview, MINUTES_PER_DAY } from './drag-preview.ts'
+import type { EventMoves } from './event-moves.ts'
 
 interface Point {
   clientX: number
@@ -35,7 +28,6 @@ interface GridPress {
   active: boolean
 }
 
-const MINUTES_PER_DAY = 1440
 /**
  * A mouse or finger that moves this far starts to move the event. That is a quarter of an hour, the shortest move, so
  * that a shaking hand doesn't move it.
@@ -61,14 +53,6 @@ const AUTO_SCROLL_SPEED = 0.42
 const MAX_FRAME_MS = 50
 /** A click that follows a drag within this time belongs to the drag. */
 const CLICK_TIMEOUT_MS = 500
-const KEY_STEP_MINUTES = 15
-
-const keySteps: Record<string, { days: number; minutes: number }> = {
-  ArrowUp: { days: 0, minutes: -KEY_STEP_MINUTES },
-  ArrowDown: { days: 0, minutes: KEY_STEP_MINUTES },
-  ArrowLeft: { days: -1, minutes: 0 },
-  ArrowRight: { days: 1, minutes: 0 },
-}
 
 /**
  * Moves, resizes and creates events by dragging in the time grid, which also scrolls and reacts to swipes and clicks.
@@ -77,63 +61,22 @@ const keySteps: Record<string, { days: number; minutes: number }> = {
  */
 export class GridDrag extends Store<{ preview: DragPreview | null }> {
   readonly #calendar: Calendar
+  readonly #moves: EventMoves
   #scroller: HTMLElement | undefined
   #press: GridPress | undefined
   #pressController = new AbortController()
   #frame = 0
   #frameTime = 0
   #lastDropTime = Number.NEGATIVE_INFINITY
-  /** The focused event was reached with the mouse or a finger, not with the keyboard. */
-  #isPointedAt = false
-  /** The last move, until its event can be focused at the new time. */
-  #lastMove: EventMoveDraft | undefined
 
-  constructor(calendar: Calendar) {
+  constructor(calendar: Calendar, moves: EventMoves) {
     super({ preview: null })
     this.#calendar = calendar
+    this.#moves = moves
   }
 
   get active(): boolean {
     return this.#press?.active ?? false
-  }
-
-  canMove(event: EventSummary): boolean {
-    return event.isOrigin && this.#calendar.canEdit(event)
-  }
-
-  /**
-   * Alt with an arrow key moves an event. With Shift as well, it changes the end. After a click, Alt with Left or Right
-   * remains "back" or "forward" in the browser, since people who use a mouse don't expect these keys to move anything.
-   */
-  moveByKey(event: EventSummary, key: Pick<KeyboardEvent, 'altKey' | 'shiftKey' | 'key' | 'preventDefault'>): void {
-    const step = key.altKey ? keySteps[key.key] : undefined
-    if (!step || (step.days && (key.shiftKey || this.#isPointedAt)) || !this.canMove(event)) return
-    key.preventDefault()
-    this.#isPointedAt = false
-    const kind = key.shiftKey ? 'resize' : 'move'
-    const timeChange = computeEventMove(event, this.#zone, kind, step.days, step.minutes)
-    if (!timeChange) return
-    this.#lastMove = timeChange
-    this.#calendar.openDialog({ kind: 'edit-event', event, timeChange })
-  }
-
-  /** Shows the new day of an event that was moved out of sight with the keyboard. */
-  followMove(move: EventMoveDraft): void {
-    const date = dateOf(move.start)
-    if (move === this.#lastMove && !this.#days.includes(date)) this.#calendar.select({ date })
-  }
-
-  /** Focuses the moved event, unless the user has gone to other days. */
-  restoreFocus(move: EventMoveDraft): void {
-    if (move !== this.#lastMove) return
-    const selector = `[data-grid-event="${CSS.escape(move.original.id)}"]`
-    const blocks = Array.from(this.#scroller!.querySelectorAll<HTMLElement>(selector))
-    // An event past midnight has several blocks. Don't scroll from the one that was moved to another one.
-    const block = blocks.find((candidate) => isInView(candidate, this.#scroller!)) ?? blocks[0]
-    const isVisible = this.#days.includes(dateOf(move.start))
-    if (isVisible && (!block || block.closest('[inert]'))) return
-    this.#lastMove = undefined
-    if (isVisible) block?.focus()
   }
 
   /** Handles drags in the grid. The returned function stops that and cancels a drag in progress. */
@@ -141,15 +84,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     this.#scroller = scroller
     const controller = new AbortController()
     const { signal } = controller
-    const onKeyUp = ({ key }: KeyboardEvent) => {
-      if (key === 'Tab') this.#isPointedAt = false
-    }
-    const onMouseDown = ({ detail }: MouseEvent) => {
-      // If a screen reader presses an event, Chromium reports a mouse that was clicked zero times.
-      this.#isPointedAt = detail > 0
-    }
-    scroller.addEventListener('keyup', onKeyUp, { signal })
-    scroller.addEventListener('mousedown', onMouseDown, { signal })
+    this.#moves.attach(scroller, signal)
     scroller.addEventListener(
       'pointerdown',
       (pointer) => {
@@ -179,12 +114,6 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     return this.#calendar.state.selection.zone
   }
 
-  /** The visible days. */
-  get #days(): string[] {
-    const { date, view } = this.#calendar.state.selection
-    return visibleDays(date, view === 'week' ? 'week' : 'three-day')
-  }
-
   #createPress(
     target: EventTarget | null,
     from: Point,
@@ -196,7 +125,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     const block = target.closest<HTMLElement>('[data-grid-event]')
     if (!block) return target.closest('.slot-picker') ? { ...press, kind: 'move' } : undefined
     const event = findEvent(block.dataset.gridEvent!)
-    if (!event || !this.canMove(event)) return undefined
+    if (!event || !this.#moves.canMove(event)) return undefined
     const { bottom, height } = block.getBoundingClientRect()
     const isOnGrip = height > MIN_RESIZABLE_HEIGHT && from.clientY >= bottom - RESIZE_GRIP_PX
     const isResize = isOnGrip && endsOnDay(event, column.dataset.day!, this.#zone)
@@ -313,7 +242,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
 
   #eventMove(event: EventSummary): EventMoveDraft | undefined {
     const { column, kind, start, minute, current } = this.#press!
-    const days = this.#days
+    const { days } = this.#moves
     const index = days.indexOf(column.dataset.day!)
     const dayOffset = Math.round((current.clientX - start.clientX) / column.getBoundingClientRect().width)
     const target = Math.min(days.length - 1, Math.max(0, index + dayOffset))
@@ -326,8 +255,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     if (!request) return
     const { event, timeChange } = request
     if (event && !(timeChange && hasMoved(timeChange))) return
-    this.#lastMove = timeChange
-    this.#calendar.openDialog({ kind: 'edit-event', ...request })
+    this.#moves.openEditor(request)
   }
 
   /** Ends the press and removes the preview of a drag. */
@@ -353,37 +281,10 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   }
 }
 
-/** Returns where the event in the editor would be placed. Null if the editor wasn't opened from the grid. */
-export function createPreview(request: EventEditorRequest, calendar: Calendar): DragPreview | null {
-  const { event, timeChange, date, minutes, duration } = request
-  if (event && timeChange) {
-    const { start, end } = timeChange
-    return { start, end, title: event.title, color: calendar.colorOf(event) }
-  }
-  if (event || !date || minutes === undefined) return null
-  return { ...defaultSlot(date, minutes, duration), title: 'New event' }
-}
-
-/** Returns which part of the day a time range covers, in minutes after midnight. */
-export function minutesOnDay({ start, end }: Pick<DragPreview, 'start' | 'end'>, day: string): [number, number] {
-  const minuteOf = (time: string) => {
-    const date = dateOf(time)
-    if (date !== day) return date < day ? 0 : MINUTES_PER_DAY
-    return Number(time.slice(11, 13)) * 60 + Number(time.slice(14, 16))
-  }
-  return [minuteOf(start), minuteOf(end)]
-}
-
 /** Below the column is empty space, which must not count as the next day. */
 function minuteAt(column: HTMLElement, { clientY }: Point): number {
   const { top, height } = column.getBoundingClientRect()
   return Math.min(Math.max(0, (clientY - top) / height), 1) * MINUTES_PER_DAY
-}
-
-function isInView(block: HTMLElement, scroller: HTMLElement): boolean {
-  const { top, bottom } = block.getBoundingClientRect()
-  const view = scroller.getBoundingClientRect()
-  return bottom > view.top && top < view.bottom
 }
 
 function distance(from: Point, to: Point): number {
