@@ -1,0 +1,72 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { TestServer } from '../../api/test-server.ts'
+import { currentScope } from '../../workspace/account.ts'
+import { readSavedSearches } from './saved-searches.ts'
+import { openMailbox } from './test-mail-store.ts'
+
+test('a warning stays if others cannot see a new folder, since the dialog that creates it covers notices', async () => {
+  const server = new TestServer(1)
+  const source = server.source()
+  server.source = () => source
+  const { mail, notices } = await openMailbox(server)
+  source.manageMailbox = async () => ({ id: 'bills', isHiddenFromOthers: true })
+  await mail().manageMailbox({ kind: 'create', name: 'Bills', parentId: 'archive' })
+  expect(notices.state.warnings).toMatchObject([{ text: expect.stringContaining('“Bills” is not shared') }])
+})
+
+test('a folder stays open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
+  const server = new TestServer(1)
+  const { mail } = await openMailbox(server)
+  mail().changeFolder('archive')
+  const inbox = server.folders.find(({ role }) => role === 'inbox')!
+  const [folder] = server.folders.filter(({ id }) => id === 'archive')
+  server.beforeResponse.mailboxes = () => {
+    const other = { ...folder!, id: 'a', name: 'B', originKey: 'another account' }
+    server.folders = [other, inbox, { ...folder!, id: 'b', name: 'B', parentId: inbox.id }]
+  }
+  const expected = { expectedName: 'archive', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
+  expect(mail().folder).toBe('b')
+})
+
+test('a subfolder stays open when the folder around it is renamed, which changes both ids at IMAP providers', async () => {
+  const server = new TestServer(1)
+  const archive = server.folders.find(({ id }) => id === 'archive')!
+  const foldersIn = (id: string, name: string) => [
+    { ...archive, id, name },
+    { ...archive, id: `${id}/2023`, name: '2023', parentId: id },
+  ]
+  server.folders = foldersIn('years', 'Years')
+  const { mail } = await openMailbox(server)
+  mail().changeFolder('years/2023')
+  server.beforeResponse.mailboxes = () => {
+    server.folders = foldersIn('old', 'Old')
+  }
+  const expected = { expectedName: 'Years', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'years', name: 'Old', parentId: null, ...expected })
+  expect(mail().folder).toBe('old/2023')
+})
+
+test('searches in a folder keep finding its mail when it is renamed, which changes its id at IMAP providers', async () => {
+  vi.stubGlobal('window', new EventTarget())
+  const stored = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => stored.get(key) ?? null,
+    setItem: (key: string, text: string) => void stored.set(key, text),
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  const server = new TestServer(1)
+  const { workspace, mail } = await openMailbox(server)
+  mail().saveSearch('Deadlines', '', { mailboxId: 'archive' })
+  mail().applySearch('', { mailboxId: 'archive' })
+  server.beforeResponse.mailboxes = () => {
+    server.folders = server.folders.map((folder) =>
+      folder.id === 'archive' ? { ...folder, id: 'b', name: 'B' } : folder,
+    )
+  }
+  const expected = { expectedName: 'archive', expectedParentId: null }
+  await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B', parentId: null, ...expected })
+  expect(mail().searchCriteria).toEqual({ mailboxId: 'b' })
+  const [search] = readSavedSearches(currentScope(workspace.account.state.source))
+  expect(search).toMatchObject({ name: 'Deadlines', criteria: { mailboxId: 'b' } })
+})
