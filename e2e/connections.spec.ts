@@ -82,7 +82,9 @@ test('a mailbox whose session has expired can be opened from all inboxes', { tag
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
+  const refresh = page.waitForRequest(/\/api\/connections$/)
   await page.getByRole('button', { name: 'All inboxes' }).click()
+  await (await refresh).response()
   // Only the added mailbox has a cookie with its connection.
   await page.context().clearCookies({ name: /tavro_dev_/ })
   await accountButton(page).click()
