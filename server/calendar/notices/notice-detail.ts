@@ -10,7 +10,7 @@ import { eventSummary, isSeries, taskSummary } from '../entries/calendar-records
 import { findDeclinedEvents } from '../events/declined-events.ts'
 import { isZone } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
-import { findRecurrenceId } from '../reading/listed-events.ts'
+import { findRecurrenceId } from '../reading/occurrence-matcher.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { alertInstant } from './alert-instant.ts'
 import { calendarNotice } from './calendar-notices.ts'

@@ -13,7 +13,7 @@ import type { DavFile } from './calendar-dav.ts'
 import type { CalendarsJmap } from './calendars.ts'
 import { calendarDavOf, readFile, readFiles } from './entry-files.ts'
 import { differences, isAllDayEvent } from './event-changes.ts'
-import { sequenceOf } from './listed-events.ts'
+import { sequenceOf } from './occurrence-matcher.ts'
 
 /** An occurrence of an all-day series that another program has changed, as written in the file. */
 interface ChangedDay {
