@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { headerValues, last } from '../../server/mime/headers.ts'
 import { fold, headerText, render, textEntity } from '../../server/mime/write.ts'
 import { dateHeader } from '../../server/mime/write-headers.ts'
+import { applyCancellation } from '../calendar/apply-cancellation.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 import type { Message } from '../store/messages.ts'
 import { asAddresses, parseMessage } from '../store/parsed-message.ts'
@@ -22,6 +23,7 @@ const recentActions = new WeakMap<Account, Map<string, number>>()
  * Returns undefined if no copy remains in the account.
  */
 export function deliver(store: Store, account: Account, source: Buffer, sender?: string): Message | undefined {
+  applyCancellation(account, source)
   const script = account.sieveScripts.all().find(({ isActive }) => isActive)
   if (!script) return fileMessage(store, account, source, [findInbox(account)])
   const parsed = parseMessage(source)

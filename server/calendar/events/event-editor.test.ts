@@ -645,7 +645,8 @@ describe.each(servers)('$name', (server) => {
       const signedIn = await connectionFor(mail, anna)
       // As after signing in: Anna can't read Ben's mail.
       const accounts = signedIn.session.accounts.filter(({ id }) => id !== account)
-      const shared = new EventEditor(withChanges(signedIn, { session: { ...signedIn.session, accounts } }), account)
+      const connectionOfAnna = withChanges(signedIn, { session: { ...signedIn.session, accounts } })
+      const shared = new EventEditor(connectionOfAnna, account)
       const attendees = [{ id: 'g1', name: '', email: 'cleo@fernhill.example', optional: false, organizer: false }]
       const repeat = { mode: 'weekly', interval: 1, count: 2 }
       const planned = draft(server, { calendarIds: [calendars.defaultId], attendees, repeat, notifyParticipants: true })
@@ -655,8 +656,17 @@ describe.each(servers)('$name', (server) => {
       await expect(shared.save(cancellation)).rejects.toThrow('Delete the event instead')
       const past = { start: '2021-05-03T10:00:00', end: '2021-05-03T11:00:00', notifyParticipants: true }
       await expect(shared.save(edited(view, past))).rejects.toThrow('Nothing was changed')
-      await shared.save({ ...cancellation, kind: 'delete' })
-      expect(String(mail.sent().at(-1)!.source)).toContain('METHOD:CANCEL')
+      const range = { after: '2032-05-19T00:00:00', before: '2032-05-20T00:00:00', timeZone: zone }
+      const [second] = (await listEvents(new CalendarsJmap(connectionOfAnna, account), range)).items
+      for (const [scope, content] of [
+        ['occurrence', /METHOD:REQUEST.*EXDATE/s],
+        ['series', /METHOD:CANCEL/],
+      ] as const) {
+        const selected = scope === 'series' ? { id, recurrenceId: '' } : second!
+        const current = await shared.editor(selected.id, { uid: view.uid, recurrenceId: selected.recurrenceId!, scope })
+        await shared.save(edited(current, { kind: 'delete', notifyParticipants: true }))
+        expect(String(mail.sent().at(-1)!.source)).toMatch(content)
+      }
     },
   )
 
@@ -699,9 +709,9 @@ describe.each(servers)('$name', (server) => {
   })
 
   test.runIf(isStalwart).each([
-    ['its last occurrence is deleted', 'occurrence', { kind: 'delete' }, 'EXDATE'],
-    ['it no longer repeats', 'series', { repeat: { mode: 'none' } }, 'DTSTART'],
-  ])('guests are notified when a series is over because %s', async (_, scope, changes, property) => {
+    ['its last occurrence is deleted', 'occurrence', { kind: 'delete' }, 'Cancelled[^]*METHOD:CANCEL[^]*RECURRENCE-ID'],
+    ['it no longer repeats', 'series', { repeat: { mode: 'none' } }, 'METHOD:REQUEST[^]*DTSTART'],
+  ])('guests are notified when a series is over because %s', async (_, scope, changes, content) => {
     const today = Temporal.Now.plainDateISO()
     const [first, tomorrow] = [today.subtract({ days: 13 }), String(today.add({ days: 1 }))]
     const times = { start: `${first}T10:00:00`, end: `${first}T11:00:00` }
@@ -714,7 +724,7 @@ describe.each(servers)('$name', (server) => {
     expect(await occurrences(tomorrow, 30)).toEqual([])
     const messages = mail.sent().slice(sent)
     expect(messages).toMatchObject([{ to: [ben.login] }])
-    expect(String(messages[0]!.source)).toMatch(new RegExp(`METHOD:REQUEST[^]*${property}`))
+    expect(String(messages[0]!.source)).toMatch(new RegExp(content))
   })
 
   test.runIf(isStalwart).each([

@@ -22,7 +22,7 @@ import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-a
 import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readSeparateDay, separateDay, storeSeparateDay } from '../writing/separate-day.ts'
 import { editable, eventFields } from './event-fields.ts'
-import { type EventUpdate, EventWriter } from './event-writer.ts'
+import { cancellationUnavailable, type EventUpdate, EventWriter } from './event-writer.ts'
 import { GuestNotifications } from './guest-notifications.ts'
 
 /**
@@ -310,12 +310,20 @@ export class EventEditor {
     const notifiesGuests = this.#guests.areNotified(action, base, {})
     const series = await this.#readSeries(selected)
     const { isStalwart } = this.#actions.calendars
-    // When the organizer deletes an occurrence, guests receive the whole series again.
+    // When the organizer deletes an occurrence, Stalwart may send the whole series to the guests again.
     const exceptions = base.isOrigin === true ? exceptionsAfterChange(series, {}, isStalwart) : overridesOf(series)
+    const exclude = (update: Partial<EventUpdate>) =>
+      this.#exclude(selected, exceptions, { snapshot, notifiesGuests, ...update })
+    const removed = { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId }
     // Guests who delete an occurrence decline it.
-    const removed =
-      base.isOrigin === false ? { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId } : undefined
-    return this.#exclude(selected, exceptions, { snapshot, notifiesGuests, removed })
+    if (base.isOrigin === false) return exclude({ removed })
+    if (!this.#isCanceled({ ...withoutSeries(occurrence), isOrigin: base.isOrigin, status: 'cancelled' }))
+      return exclude({})
+    // Stalwart would send the series, which doesn't show guests what was deleted. In a shared calendar, only it can.
+    return exclude({ removed, isCanceled: true }).catch((error) => {
+      if (!(error instanceof Failure && error.code === cancellationUnavailable().code)) throw error
+      return exclude({})
+    })
   }
 
   async #saveOccurrence(action: Change & JsonObject, selected: SelectedOccurrence): Promise<EventActionResult> {
@@ -346,9 +354,7 @@ export class EventEditor {
       exceptionPatch(overridesOf(series), recurrenceId, exceptionWith(series, occurrence, members, isStalwart))
     // Includes the start, because some servers drop an exception that changes only reminders.
     const change = withException('alerts' in fields ? { start: occurrence.start, ...fields } : fields)
-    // A changed occurrence is read with the rule and the exceptions of its series.
-    const { recurrenceRule: _, recurrenceOverrides: __, ...single } = occurrence
-    const isCanceled = this.#isCanceled({ ...single, ...fields, isOrigin: base.isOrigin })
+    const isCanceled = this.#isCanceled({ ...withoutSeries(occurrence), ...fields, isOrigin: base.isOrigin })
     const update = {
       notifiesGuests,
       isCanceled,
@@ -414,6 +420,9 @@ export class EventEditor {
     return useDefaultAlerts || alerts === undefined ? kept : { ...kept, alerts }
   }
 }
+
+/** A changed occurrence is read with the rule and the exceptions of its series. */
+const withoutSeries = ({ recurrenceRule: _, recurrenceOverrides: __, ...single }: JsonObject): JsonObject => single
 
 /** Identifies a request, which the page may repeat. */
 const requestId = (action: Change) => revisionOf(action).slice(0, 16)

@@ -44,7 +44,7 @@ export interface EventUpdate {
   notifiesGuests: boolean
   /** What the change removes for its guests or for the user. */
   removed?: JsonObject | undefined
-  /** The organizer sets the status of what is `removed` to "cancelled". */
+  /** The organizer deletes an occurrence, or sets the status of what is `removed` to "cancelled". */
   isCanceled?: boolean
   /** Whether the change concerns only one occurrence, which remains. */
   isOccurrence?: boolean
@@ -233,7 +233,7 @@ export class EventWriter {
 }
 
 /** Stalwart sends a cancellation only for deleted events, and Tavro only from the organizer's own mailbox. */
-const cancellationUnavailable = () =>
+export const cancellationUnavailable = () =>
   new Failure(
     409,
     'EVENT_CANCELLATION_UNAVAILABLE',

@@ -39,9 +39,9 @@ async function calendarOf({ login, password }: { login: string; password: string
     calendarId: calendars.defaultId,
     editor,
     occurrences,
-    /** Each occurrence with its participants. */
+    /** Each occurrence that takes place, with its participants. */
     async overview() {
-      const details = (await occurrences()).map(async ({ id }) => {
+      const details = (await occurrences()).filter(takesPlace).map(async ({ id }) => {
         const { start, duration, title, status, participants } = await reader.event(id)
         return [
           start,
@@ -75,6 +75,9 @@ async function calendarOf({ login, password }: { login: string; password: string
     },
   }
 }
+
+/** Guests keep a canceled occurrence in their calendars. */
+const takesPlace = ({ status }: EventSummary) => status !== 'cancelled'
 
 /** The organizer has typed the address with a capital letter. */
 const guest = ({ login }: Person) => {
