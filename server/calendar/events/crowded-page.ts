@@ -6,24 +6,12 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { type CalendarsJmap, stateOf } from '../reading/calendars.ts'
 import { crowdingSeries, type TimeRange } from './crowding-series.ts'
+import type { PageQuery } from './event-page.ts'
 
 const NOT_LOADED = 'The event list could not load.'
 const MIN_RANGE_MS = 60_000
 const CACHE_LIFETIME_MS = 5 * 60_000
 const MAX_CACHED_RANGES = 8
-
-/** One page of the events in a range. */
-export interface PageQuery {
-  /** The range, and further conditions. */
-  filter: TimeRange & JsonObject
-  timeZone: string
-  position: number
-  /** The id of the last event on the previous page. `position` only counts if that event is gone. */
-  last: string | undefined
-  limit: number
-  /** Guests are only read if needed, as they can be larger than everything else. */
-  withGuests: boolean
-}
 
 interface CrowdedRange {
   state: string

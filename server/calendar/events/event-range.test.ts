@@ -4,7 +4,8 @@ import type { EventPage, EventSummary } from '../../../shared/calendar/calendar.
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { startCalendarServers, zone } from '../testing.ts'
-import { listEvents, overlapsRange } from './event-range.ts'
+import { listEvents } from './event-range.ts'
+import { overlapsRange } from './overlaps-range.ts'
 
 const servers = await startCalendarServers()
 beforeEach(() => {
