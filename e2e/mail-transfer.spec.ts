@@ -161,7 +161,9 @@ test('continues an import after the user has signed in again', async ({ page }) 
   const start = importing.getByRole('button', { name: 'Import 2 reviewed' })
   await expect(start).toBeVisible()
   await page.context().clearCookies()
+  const options = page.waitForResponse(/mail-import-options/)
   await signIn(page, 'again@tavro.test')
+  expect((await options).ok()).toBe(true)
   await start.click()
   // The server has deleted the uploads of the previous sign-in. A second click would be ignored as part of a slow double
   // click on "Import 2 reviewed".

@@ -37,11 +37,12 @@ export function MailImportDialog(props: MailImportDialogProps) {
     (source): source is ImportSource => source.mailImport !== undefined,
   )
   const [store, setStore] = useState(() => new ImportStore(preferDefault(sources, workspaceSource)!, retry, pageClock))
-  useEffect(() => store.start(), [store])
   const currentSource = sources.find(({ draftScope }) => draftScope === store.source.draftScope)
+  // Before the store starts again, because it then sends a request.
   useEffect(() => {
     if (currentSource) store.source = currentSource
   }, [store, currentSource])
+  useEffect(() => store.start(), [store])
   const selectSource = (scope: string) => {
     const source = sources.find(({ draftScope }) => draftScope === scope)
     if (source) setStore(new ImportStore(source, retry, pageClock))
