@@ -18,6 +18,7 @@ import {
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import type { MessageEditor } from './message-editor.ts'
+import { endAtLine } from './split-lines.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { useFormatMenu } from './use-format-menu.ts'
 
@@ -128,7 +129,7 @@ export function EditorToolbar(props: EditorToolbarProps) {
           label="Clear selected formatting"
           title="Clear formatting"
           disabled={disabled}
-          onClick={() => run((chain) => chain.unsetAllMarks().unsetTextAlign().clearNodes())}
+          onClick={() => run((chain) => chain.command(endAtLine).unsetAllMarks().unsetTextAlign().clearNodes())}
         />
         <ToolButton
           icon={SlidersHorizontal}

@@ -28,15 +28,15 @@ test('links accept only complete and harmless addresses', async () => {
   expect(written()).not.toContain('<a')
 })
 
-test('typing continues after a word that was made a link', async () => {
-  const { text, button, getByLabelText, written } = await open('<p>shop</p>')
+test('typing continues after a line that was made a link', async () => {
+  const { text, button, getByLabelText, written } = await open('<p>shop</p><p>open</p>')
   await text.click()
-  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.keyboard('{Control>}{Home}{/Control}{Shift>}{ArrowDown}{/Shift}')
   await button('Edit link').click()
   await getByLabelText('Link address').fill('https://tavro.test/')
   await button('Apply link').click()
   await userEvent.keyboard(' now')
-  expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p>')
+  expect(written()).toBe('<p><a href="https://tavro.test/">shop</a> now</p><p>open</p>')
 })
 
 test('typing continues after a link that was removed', async () => {

@@ -49,7 +49,7 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
   [
     'Center',
     async ({ button, getByLabelText }) => {
-      await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+      await userEvent.keyboard('{Shift>}{ArrowDown}{End}{/Shift}')
       await button('More formatting').click()
       await getByLabelText('Paragraph alignment').selectOptions('Center')
     },
@@ -73,6 +73,27 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
   await userEvent.keyboard('{Control>}{Home}{/Control}{ArrowDown}{Home}')
   await format(editor)
   expect(editor.written()).toBe(`<p>Bring:</p>${changed}`)
+})
+
+test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown>, string]>([
+  [
+    'Heading',
+    ({ getByLabelText }) => getByLabelText('Paragraph style').selectOptions('Heading'),
+    '<h2>one</h2><ul><li>two</li></ul>',
+  ],
+  ['Bulleted list', ({ button }) => button('Bulleted list').click(), '<p>one</p><ul><li>two</li></ul>'],
+  ['Tab', () => userEvent.keyboard('{Tab}'), '<li>zero<ul><li>one</li></ul></li><li>two</li>'],
+  [
+    'Clear selected formatting',
+    ({ button }) => button('Clear selected formatting').click(),
+    '<p>one</p><ul><li>two</li></ul>',
+  ],
+])('"%s" leaves out the item at whose start the selection ends', async (_, format, changed) => {
+  const editor = await open('<ul><li>zero</li><li>one</li><li>two</li></ul>')
+  await editor.text.getByText('one').click()
+  await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{/Shift}')
+  await format(editor)
+  expect(editor.written()).toContain(changed)
 })
 
 test('choosing an alignment for an image leaves the lines above and below it together', async () => {

@@ -1,10 +1,10 @@
 import { type Command, Extension } from '@tiptap/core'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { NodeRange } from '@tiptap/pm/model'
-import { AllSelection, TextSelection } from '@tiptap/pm/state'
+import { AllSelection } from '@tiptap/pm/state'
 import { findWrapping, liftTarget } from '@tiptap/pm/transform'
 import { isEmptyLine } from './empty-lines.ts'
-import { separateLines, splitLines } from './split-lines.ts'
+import { endAtLine, separateLines, splitLines } from './split-lines.ts'
 
 /**
  * Formats only the selected lines of a paragraph, with the toolbar and with Tiptap's shortcuts. Text that was written as
@@ -35,6 +35,14 @@ export const LineFormats = Extension.create({
       (attributes) =>
       ({ chain }) =>
         chain().command(separateLines).toggleNode('heading', 'paragraph', attributes).run(),
+    setParagraph:
+      () =>
+      ({ chain }) =>
+        chain().command(endAtLine).setNode('paragraph').run(),
+    toggleCodeBlock:
+      (attributes) =>
+      ({ chain }) =>
+        chain().command(separateLines).toggleNode('codeBlock', 'paragraph', attributes).run(),
   }),
 })
 
@@ -54,12 +62,8 @@ export const LineAlignment = TextAlign.extend({
 /** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */
 const skipLastLine: Command = ({ tr }) => {
   const { selection, doc } = tr
-  const { from, to } = selection
-  const end = doc.content.size - doc.lastChild!.nodeSize
-  if (!isEmptyLine(doc.lastChild) || from >= end || to <= end) return true
-  tr.delete(end, doc.content.size)
-  if (selection instanceof TextSelection)
-    tr.setSelection(TextSelection.between(tr.doc.resolve(from), tr.doc.resolve(end)))
+  const isSelected = selection instanceof AllSelection && doc.childCount > 1
+  if (isSelected && isEmptyLine(doc.lastChild)) tr.delete(doc.content.size - doc.lastChild!.nodeSize, doc.content.size)
   return true
 }
 

@@ -2,6 +2,7 @@ import { type Command, Extension } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import { liftTarget } from '@tiptap/pm/transform'
 import { startsWithEmptyLine } from './empty-lines.ts'
+import { endAtLine } from './split-lines.ts'
 
 /** Keys in lists and quotes, where Tiptap's own shortcuts would end, divide or extend them unexpectedly. */
 export const LineKeys = Extension.create({
@@ -12,6 +13,9 @@ export const LineKeys = Extension.create({
     Enter: ({ editor }) => editor.commands.command(startNextItem) || editor.commands.command(answerQuote),
     Backspace: ({ editor }) => editor.commands.command(joinItemAbove) || editor.commands.command(joinQuotedLine),
     Delete: ({ editor }) => editor.commands.command(joinLineBelow),
+    // Lists then indent the selected items.
+    Tab: ({ editor }) => !editor.commands.command(endAtLine),
+    'Shift-Tab': ({ editor }) => !editor.commands.command(endAtLine),
   }),
 })
 

@@ -17,6 +17,7 @@ import { isCopiedHere } from './is-copied-here.ts'
 import { keepComposedCaret } from './keep-composed-caret.ts'
 import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
+import { endAtLine } from './split-lines.ts'
 
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
@@ -255,7 +256,7 @@ export class MessageEditor {
 
   /** Moves the caret behind the link, because what is typed next would replace it otherwise. */
   #changeLink(change: (chain: ChainedCommands) => ChainedCommands): void {
-    change(this.framework.chain().focus().extendMarkRange('link'))
+    change(this.framework.chain().focus().command(endAtLine).extendMarkRange('link'))
       .command(({ tr, commands }) => commands.setTextSelection(tr.selection.to))
       .run()
   }

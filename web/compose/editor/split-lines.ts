@@ -1,15 +1,31 @@
 import type { Command } from '@tiptap/core'
-import type { Transaction } from '@tiptap/pm/state'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+
+/**
+ * Ends the selection at the end of a line. With Shift and Arrow Down, people select a line up to the start of the next
+ * one, which must keep its format.
+ */
+export const endAtLine: Command = ({ tr }) => {
+  const { $to, anchor, head, empty, ranges } = tr.selection
+  if (empty || ranges.length > 1 || !$to.parent.isTextblock) return true
+  const lineAbove = $to.parentOffset === 0 && Selection.findFrom(tr.doc.resolve($to.before()), -1)
+  const isBelowBreak = $to.nodeBefore?.type.name === 'hardBreak'
+  const end = lineAbove instanceof TextSelection ? lineAbove.head : isBelowBreak ? $to.pos - 1 : $to.pos
+  tr.setSelection(TextSelection.create(tr.doc, Math.min(anchor, end), Math.min(head, end)))
+  return true
+}
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
-export const splitLines: Command = ({ tr, editor }) => {
-  if (!editor.isActive('listItem')) splitSelectedLines(tr)
+export const splitLines: Command = (props) => {
+  endAtLine(props)
+  if (!props.editor.isActive('listItem')) splitSelectedLines(props.tr)
   return true
 }
 
 /** Makes the selected lines of a paragraph one of their own, so that the other lines keep their formatting. */
-export const separateLines: Command = ({ tr, editor }) => {
-  if (!editor.isActive('listItem')) splitSelectedLines(tr, true)
+export const separateLines: Command = (props) => {
+  endAtLine(props)
+  if (!props.editor.isActive('listItem')) splitSelectedLines(props.tr, true)
   return true
 }
 
