@@ -1,7 +1,6 @@
 import type { CalendarItem, CalendarRights, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import { initialAccount } from '../api/initial-account.ts'
-import { fetchCalendarAlertDetail } from '../api/reminder-detail.ts'
 import type { ClickedReminder } from '../api/reminder-notices.ts'
 import { allowsEvent, canWriteAccount, hasOwnReminders, isCalendarWritable } from '../events/calendar-rights.ts'
 import { shiftDateByView, stepMonthKeepingDay, todayInZone, visibleDays } from '../lib/calendar-dates.ts'
@@ -18,6 +17,7 @@ import type { Workspace } from '../workspace/workspace.ts'
 import { ContactBirthdays } from './birthdays/contact-birthdays.ts'
 import { withContactBirthdays } from './birthdays/with-contact-birthdays.ts'
 import type { CalendarDialog } from './calendar-dialog.ts'
+import { openClickedReminder } from './clicked-reminder.ts'
 import type { EventMoveDraft } from './event-move.ts'
 import { type FeedNotice, withSubscribedFeeds } from './feeds/subscribed-feeds.ts'
 import { type ItemFilter, itemFilter } from './loading/day-index.ts'
@@ -130,49 +130,10 @@ export class Calendar extends Store<CalendarState> {
       () => [],
       () => this.birthdays.start(),
     )
-    this.effect(
-      () => [this.state.selection.zone],
-      () => {
-        this.#updateToday()
-        return pollWhileVisible(workspace.environment, MINUTE_MS, this.#updateToday)
-      },
-    )
-    let lastSource = this.source
-    this.effect(
-      () => [this.source],
-      (source) => {
-        if (source !== lastSource) this.#handleSessionChange()
-        lastSource = source
-      },
-    )
-    this.effect(
-      () => [this.source, this.state.selection.accountId, this.state.reloadCount],
-      (source, accountId) => (source ? this.#loadCalendars(source, accountId) : undefined),
-    )
-    this.effect(
-      () => [this.source !== undefined, this.state.dialog !== null],
-      // The page isn't notified when a calendar has changed.
-      (isAvailable, hasDialog) => {
-        if (!isAvailable) return
-        const { environment } = workspace
-        if (hasDialog) return environment.onReturn(this.#refreshIfConnected)
-        return pollWhileVisible(environment, MINUTE_MS, this.#refreshIfConnected)
-      },
-    )
-    let wasShown = true
-    this.effect(
-      () => [workspace.navigation.state.section === 'calendar'],
-      (isShown) => {
-        const isReopened = isShown && !wasShown
-        wasShown = isShown
-        // People often open the calendar right after reading that a meeting was moved.
-        return isReopened ? this.#refreshIfConnected() : undefined
-      },
-    )
-    this.effect(
-      () => [this.state.pendingReminder, this.source?.connectionVersion, this.state.dialog === null],
-      () => this.#openReminder(),
-    )
+    this.#followToday()
+    this.#followSource()
+    this.#refreshRegularly()
+    openClickedReminder(this)
   }
 
   /**
@@ -234,6 +195,57 @@ export class Calendar extends Store<CalendarState> {
     const isWide = width >= MIN_WEEK_WIDTH
     if (isWide !== this.state.isWide) this.set({ isWide })
     if (!isWide && this.state.selection.view === 'week') this.select({ view: 'three-day' })
+  }
+
+  /** Checks every minute whether a new day has begun, or the user has travelled. */
+  #followToday(): void {
+    this.effect(
+      () => [this.state.selection.zone],
+      () => {
+        this.#updateToday()
+        return pollWhileVisible(this.workspace.environment, MINUTE_MS, this.#updateToday)
+      },
+    )
+  }
+
+  /** Loads the calendars of the selected account, again after signing in. */
+  #followSource(): void {
+    let lastSource = this.source
+    this.effect(
+      () => [this.source],
+      (source) => {
+        if (source !== lastSource) this.#handleSessionChange()
+        lastSource = source
+      },
+    )
+    this.effect(
+      () => [this.source, this.state.selection.accountId, this.state.reloadCount],
+      (source, accountId) => (source ? this.#loadCalendars(source, accountId) : undefined),
+    )
+  }
+
+  /** Refreshes the calendars while they are visible, and when the user returns to them. */
+  #refreshRegularly(): void {
+    const { environment, navigation } = this.workspace
+    this.effect(
+      () => [this.source !== undefined, this.state.dialog !== null],
+      // The page isn't notified when a calendar has changed.
+      (isAvailable, hasDialog) => {
+        if (!isAvailable) return
+        if (hasDialog) return environment.onReturn(this.#refreshIfConnected)
+        return pollWhileVisible(environment, MINUTE_MS, this.#refreshIfConnected)
+      },
+    )
+    let wasShown = true
+    this.effect(
+      () => [navigation.state.section === 'calendar'],
+      (isShown) => {
+        const isReopened = isShown && !wasShown
+        wasShown = isShown
+        // People often open the calendar right after reading that a meeting was moved.
+        return isReopened ? this.#refreshIfConnected() : undefined
+      },
+    )
   }
 
   /**
@@ -363,7 +375,7 @@ export class Calendar extends Store<CalendarState> {
 
   /** Shows an event and its day, whatever is selected. */
   showEvent(accountId: string, event: EventSummary): void {
-    this.#showItem(accountId, 'today', event, { kind: 'event', event })
+    this.showItem(accountId, 'today', event, { kind: 'event', event })
   }
 
   /** Shows the event or task of a reminder as soon as no dialog is open. */
@@ -378,7 +390,8 @@ export class Calendar extends Store<CalendarState> {
 
   dismissReminder = (): void => this.set({ pendingReminder: null, reminderError: '' })
 
-  #showItem(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
+  /** Shows a dialog for an event or task, and behind it its day. */
+  showItem(accountId: string, view: CalendarView, item: EventSummary, dialog: CalendarDialog): void {
     const { selection } = this.state
     const date = eventTiming(item, selection.zone)?.firstDay ?? this.today
     this.batch(() => {
@@ -387,35 +400,6 @@ export class Calendar extends Store<CalendarState> {
       this.goTo(date)
       this.openDialog(dialog)
     })
-  }
-
-  #openReminder(): (() => void) | undefined {
-    const { source } = this
-    const { pendingReminder, dialog } = this.state
-    if (!source || !pendingReminder || dialog) return undefined
-    this.set({ reminderError: '' })
-    return this.request(
-      (signal) => this.#loadReminder(source, pendingReminder, signal),
-      (show) => show(),
-      (error) => this.set({ reminderError: errorMessage(error, 'The reminder could not open.') }),
-    )
-  }
-
-  /** Returns a function that shows the event or task. */
-  async #loadReminder(source: CalendarSource, reminder: ClickedReminder, signal: AbortSignal): Promise<() => void> {
-    const { accountId } = reminder
-    const { zone } = this.state.selection
-    const { accounts, connectionId, connectionVersion } = source
-    if (!accounts.some(({ id }) => id === accountId)) throw new Error('This calendar account is no longer available.')
-    const detail = await fetchCalendarAlertDetail(reminder, 'open', signal, connectionId, connectionVersion, zone)
-    if (!detail.item) throw new Error('This reminder no longer points to an available event.')
-    return () =>
-      this.batch(() => {
-        this.dismissReminder()
-        if (detail.kind === 'task')
-          this.#showItem(accountId, 'tasks', detail.item, { kind: 'task', task: detail.item, reminder })
-        else this.#showItem(accountId, 'today', detail.item, { kind: 'event', event: detail.item, reminder })
-      })
   }
 
   #loadCalendars(source: CalendarSource, accountId: string): () => void {
