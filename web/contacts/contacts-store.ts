@@ -107,14 +107,6 @@ export class Contacts extends Store<ContactsState> {
     this.list = new PagedList(workspace.environment, {
       errorMessages: { first: 'Contacts could not load.', more: 'More contacts could not load.' },
     })
-    let wasVisited = false
-    /** Contacts are loaded only when the user opens this section. */
-    const isVisited = () => {
-      wasVisited ||= workspace.navigation.state.section === 'contacts'
-      return wasVisited
-    }
-    const isNeeded = () => isVisited() || this.state.dialog !== null || this.state.transfer !== null
-
     this.effect(
       () => [this.source],
       (source) => {
@@ -135,6 +127,19 @@ export class Contacts extends Store<ContactsState> {
       () => [this.source, this.state.view.accountId],
       () => workspace.environment.clock.after(PRELOAD_DELAY_MS, () => this.#preload()),
     )
+    this.#loadWhenVisited()
+  }
+
+  /** Loads the address books and contacts when the user opens this section, and keeps them up to date. */
+  #loadWhenVisited(): void {
+    const { environment, navigation } = this.workspace
+    let wasVisited = false
+    const isVisited = () => {
+      wasVisited ||= navigation.state.section === 'contacts'
+      return wasVisited
+    }
+    const isNeeded = () => isVisited() || this.state.dialog !== null || this.state.transfer !== null
+
     this.effect(
       () => [isNeeded() && this.source, this.state.view.accountId, this.state.revision, this.#bookRetries],
       (source, accountId) => (source ? this.#loadBooks(source, accountId) : undefined),
@@ -150,11 +155,11 @@ export class Contacts extends Store<ContactsState> {
     )
     this.effect(
       // A dialog may be closed after a response never arrived, although its contact was saved.
-      () => [workspace.navigation.state.section === 'contacts', this.state.dialog !== null],
+      () => [navigation.state.section === 'contacts', this.state.dialog !== null],
       (isShown, hasDialog) => {
         if (!isShown) return
         if (!hasDialog) this.#sync()
-        return pollWhileVisible(workspace.environment, SYNC_INTERVAL_MS, () => this.#sync())
+        return pollWhileVisible(environment, SYNC_INTERVAL_MS, () => this.#sync())
       },
     )
     this.effect(
