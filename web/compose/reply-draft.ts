@@ -1,16 +1,14 @@
 import { MAX_ATTACHMENTS } from '../../shared/lib/attachment-limit.ts'
-import { truncateToBytes } from '../../shared/lib/plain-text.ts'
 import type { SenderIdentity, WritingOptions } from '../../shared/mail/mail.ts'
-import { domainOf, isEmailAddress, wildcardIdentity } from '../../shared/mail/mail-address.ts'
+import { wildcardIdentity } from '../../shared/mail/mail-address.ts'
 import { SIGNATURE_IMAGE_COUNT } from '../../shared/mail/signature-images.ts'
 import type { ForwardAttachment, MailMessage } from '../api/message.ts'
 import { NO_SUBJECT } from '../api/normalize-message.ts'
-import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
-import { htmlToPlainText } from '../safe-html/message-text.ts'
-import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import { isInSentFolder, isSentMessage } from '../workspace/is-sent-message.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import type { ComposerDraft } from './composer-draft.ts'
+import { forwardedHeader, isMissingFiles, originalText, quotation, truncate } from './original-text.ts'
+import { joined, possibleAlias, recipients, replyIdentity } from './reply-addresses.ts'
 import { matchesIdentityAddress } from './sender.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
 
@@ -36,18 +34,10 @@ interface ReplyDraft {
 }
 
 const MAX_SUBJECT_LENGTH = 998
-const MAX_QUOTE_LENGTH = 40_000
-/**
- * More than in a reply, since the recipients don't have the original. Leaves room in the draft, which can have 256 KB,
- * for formatting and for what the user writes.
- */
-const MAX_FORWARDED_BYTES = 120_000
 const MAX_MESSAGE_ID_LENGTH = 998
 const MAX_REFERENCES = 100
 
-const SHORTENED = '[Original message shortened. Open the original for the full text.]'
 const PICTURES_OMITTED = `Some pictures of the original text are left out, because a message can have ${MAX_ATTACHMENTS} files.`
-const FILES_MISSING = '[Original attachments could not be loaded.]'
 
 /** Builds the draft of a reply or a forwarded message. */
 export function buildReplyDraft({ mode, message }: ReplyRequest, options: WritingOptions): ReplyDraft {
@@ -68,7 +58,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
     fromEmail ?? '',
     ...(isSentMessage(message, options) ? addresses.from : []),
   ]
-  const { text, shortened } = quotedText(message, forward)
+  const { text, shortened } = originalText(message, forward)
   const files = forward ? forwardedFiles(message, identity) : []
   const hasMissingFiles = forward && isMissingFiles(message)
   const suggestedSender = forward ? undefined : possibleAlias(identities, addresses)
@@ -81,7 +71,7 @@ export function buildReplyDraft({ mode, message }: ReplyRequest, options: Writin
       replyTo: joined(identity.replyTo.map(({ email }) => email)),
       ...recipients(mode, addresses, ownAddresses, identity),
       subject: replySubject(message.subject, forward),
-      body: forward ? `\n\n${forwardedBlock(message)}\n${text}` : `\n\n${quoted(message, text)}`,
+      body: forward ? `\n\n${forwardedHeader(message)}\n${text}` : `\n\n${quotation(message, text)}`,
       ...(forward ? { inReplyTo: [], references: [] } : threadHeaders(message)),
     },
     ...(suggestedSender && { suggestedSender }),
@@ -101,7 +91,7 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
   const { addresses, subject, inReplyTo, references } = message
   const { from, to, cc, bcc, replyTo } = addresses
   const identity = replyIdentity(identities, { ...message, addresses: { ...addresses, to: [], cc: [] } })
-  const { text, shortened } = quotedText(message, true)
+  const { text, shortened } = originalText(message, true)
   const files = forwardedFiles(message, identity)
   return {
     draft: {
@@ -128,111 +118,12 @@ function copyDraft(message: MailMessage, identities: SenderIdentity[]): ReplyDra
   }
 }
 
-/**
- * The sender to reply from: the one that the message was sent to or, for the user's own messages, sent from. Only
- * messages that don't name the user are answered in the name of a group.
- */
-function replyIdentity(identities: SenderIdentity[], { addresses }: MailMessage): SenderIdentity {
-  const personal = identities.filter(({ isGroup }) => !isGroup)
-  for (const candidates of [personal, identities]) {
-    const fixed = candidates.filter((identity) => !wildcardIdentity(identity))
-    for (const list of [addresses.to, addresses.cc, addresses.from]) {
-      const isAddressed = (identity: SenderIdentity) =>
-        list.some((address) => matchesIdentityAddress(identity, address))
-      const identity = fixed.find(isAddressed) ?? candidates.find(isAddressed)
-      if (identity) return identity
-    }
-  }
-  // There is always one: without senders, the composer doesn't open.
-  return identities.find((identity) => !wildcardIdentity(identity)) ?? identities[0]!
-}
-
-function possibleAlias(identities: SenderIdentity[], { from, to, cc }: MailMessage['addresses']): string | undefined {
-  // Many people write to themselves, with everybody else in Bcc.
-  const writers = new Set(from.map(normalized))
-  const received = [...to, ...cc].filter((address) => !writers.has(normalized(address)))
-  const isKnown = (address: string) => identities.some((identity) => matchesIdentityAddress(identity, address))
-  // A known sender has received the message or, if it is in `from`, the recipients are other people.
-  if ([...from, ...received].some(isKnown)) return undefined
-  const domains = new Set(
-    identities.filter((identity) => !wildcardIdentity(identity)).map(({ email }) => domainOf(email)),
-  )
-  return received.find(
-    (address) => isEmailAddress(address) && !wildcardIdentity({ email: address }) && domains.has(domainOf(address)),
-  )
-}
-
-function recipients(
-  mode: ReplyRequest['mode'],
-  addresses: MailMessage['addresses'],
-  ownAddresses: string[],
-  identity: SenderIdentity,
-) {
-  const automaticBcc = identity.bcc.map(({ email }) => email)
-  if (mode === 'forward') return { to: '', cc: '', bcc: joined(automaticBcc) }
-  // Other mailboxes that are signed in stay recipients. They can belong to somebody else who uses the same tablet.
-  const used = new Set(['', ...ownAddresses.map(normalized)])
-  const unused = (list: string[]) =>
-    list.filter((address) => !used.has(normalized(address)) && used.add(normalized(address)))
-
-  const writers = addresses.replyTo.length ? addresses.replyTo : addresses.from
-  const to = unused(writers)
-  // A reply to the user's own message goes to its recipients.
-  if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
-  const cc = mode === 'reply-all' ? unused(addresses.cc) : []
-  const hasOthers = to.length + cc.length > 0
-  // A message to all parents of a class, for example, is only sent to Bcc. "Reply all" reaches the same people.
-  const hidden =
-    mode === 'reply-all' && !hasOthers ? unused(addresses.bcc.filter((each) => !automaticBcc.includes(each))) : []
-  const isNoteToSelf = !hasOthers && hidden.length === 0
-  return { to: joined(isNoteToSelf ? writers : to), cc: joined(cc), bcc: joined([...hidden, ...automaticBcc]) }
-}
-
 function replySubject(originalSubject: string, forward: boolean): string {
   // Encoded subjects can contain line breaks, which the server rejects.
   const subject = originalSubject.replace(/[\r\n]+/g, ' ')
   // In French, there is a space before the colon.
   const prefix = forward ? /^\s*fwd?\s*:/i : /^\s*re\s*:/i
   return truncate(prefix.test(subject) ? subject : `${forward ? 'Fwd' : 'Re'}: ${subject}`, MAX_SUBJECT_LENGTH)
-}
-
-function quotedText(message: MailMessage, forward: boolean): { text: string; shortened: boolean } {
-  const body = bodyText(message)
-  const original = forward && isMissingFiles(message) ? `${body}\n${FILES_MISSING}` : body
-  const quote = forward ? truncateToBytes(original, MAX_FORWARDED_BYTES) : truncate(original, MAX_QUOTE_LENGTH)
-  const shortened = message.truncated || quote.length < original.length
-  const text = quote.trim()
-  return { text: shortened ? `${text}\n${SHORTENED}` : text, shortened }
-}
-
-/** Matches cells that extend into the next row. */
-const MERGED_CELL = /\srowspan\s*=\s*["']?(?![01]\b)\d/i
-/** Matches an empty cell between others. There is none next to the logo of a signature, which is also a merged cell. */
-const GAP = /\S\t\t/
-
-/**
- * Returns the plain text, or the text of the HTML part if the plain one has different words: some programs leave it
- * empty, or only write there that the message needs an HTML viewer. Most don't mark there what is crossed out, and leave
- * no gap where a merged cell continues, so that the next cells are in the wrong column.
- */
-function bodyText({ body, html }: MailMessage): string {
-  const plain = body.join('\n\n')
-  const formatted = html ? sanitizeText(htmlToPlainText(html)) : ''
-  if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
-  const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]
-  const commonWords = plainWords.intersection(htmlWords).size
-  if (html && MERGED_CELL.test(html) && GAP.test(formatted) && commonWords > plainWords.size / 2) return formatted
-  const differs = commonWords < htmlWords.size / 2
-  // If the HTML part shows its text as an image, only the plain text has it.
-  return differs && (htmlWords.size > plainWords.size || /\bHTML\b/i.test(plain)) ? formatted : plain
-}
-
-/**
- * The different words of a text, without URLs. Chinese and other scripts don't separate words with spaces, so each
- * character counts.
- */
-function wordsOf(text: string): Set<string> {
-  return new Set(text.replace(/https?:\S+/g, '').match(/\p{Lo}|[^\s\p{P}\p{S}\p{Lo}]+/gu))
 }
 
 /**
@@ -249,26 +140,6 @@ function forwardedFiles(
   return forwardAttachments.filter((file) => !surplus.includes(file))
 }
 
-function isMissingFiles({ hasAttachment, files, forwardAttachments }: MailMessage): boolean {
-  return (hasAttachment || files.length > 0) && forwardAttachments.length === 0
-}
-
-function forwardedBlock({ from, email, day, time, subject, addresses }: MailMessage): string {
-  const lines = [
-    '---------- Forwarded message ----------',
-    `From: ${from} <${email}>`,
-    `Date: ${day} ${time}`,
-    `Subject: ${subject}`,
-    `To: ${joined(addresses.to)}`,
-  ]
-  if (addresses.cc.length) lines.push(`Cc: ${joined(addresses.cc)}`)
-  return lines.join('\n')
-}
-
-function quoted({ from, email, day, time }: MailMessage, text: string): string {
-  return `On ${day} at ${time}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
-}
-
 function threadHeaders({ messageIds, references, inReplyTo }: MailMessage) {
   const ownIds = messageIdsOf(messageIds)
   return { inReplyTo: ownIds, references: messageIdsOf([...(references.length ? references : inReplyTo), ...ownIds]) }
@@ -280,17 +151,4 @@ function threadHeaders({ messageIds, references, inReplyTo }: MailMessage) {
 function messageIdsOf(ids: string[]): string[] {
   const valid = ids.filter((id) => id.length <= MAX_MESSAGE_ID_LENGTH && /^[!-;=?-~]+@[!-;=?-~]+$/.test(id))
   return [...new Set(valid)].slice(-MAX_REFERENCES)
-}
-
-/** Truncates the text without leaving half a surrogate pair, which can't be sent. */
-function truncate(text: string, length: number): string {
-  return text.length > length ? text.slice(0, length).replace(/\p{Surrogate}$/u, '') : text
-}
-
-function normalized(address: string): string {
-  return address.trim().toLowerCase()
-}
-
-function joined(addresses: string[]): string {
-  return addresses.join(', ')
 }
