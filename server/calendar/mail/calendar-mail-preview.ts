@@ -15,6 +15,7 @@ import { ownAddresses } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
 import { hasAllDayExceptions, hasUnreadRecurrenceId, separateForwarded } from './mailed-occurrences.ts'
+import { hasNewerMessage } from './newer-message.ts'
 import { findStored, isInvited, matchFor } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
@@ -22,6 +23,8 @@ const MAX_PARTICIPANTS = 100
 const DAY_MS = 86_400_000
 const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
+const NEWER_MESSAGE_REASON =
+  'The organizer has changed or canceled this meeting in a newer message. Open that message to respond.'
 
 interface Selection {
   messageId: unknown
@@ -41,15 +44,18 @@ export async function calendarMailPreview(
   const isSelected = ({ id }: { id: string }) => id === calendarAccountId
   if (calendarAccountId && !connection.session.calendarAccounts.some(isSelected))
     throw new Failure(403, 'CALENDARS_UNAVAILABLE', 'Choose an available calendar account.')
-  const { parts, entries } = await mailedEntries(new ReadOnlyJmap(connection, accountId), messageId, partId, signal)
+  const mail = new ReadOnlyJmap(connection, accountId)
+  const { parts, entries } = await mailedEntries(mail, messageId, partId, signal)
   const calendars = calendarAccountId ? new CalendarsJmap(connection, calendarAccountId) : undefined
   const hasRequest = entries.some((entry) => methodOf(entry) === 'request')
   const addresses = calendars && hasRequest ? respondingAddresses(calendars) : new Set<string>()
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const { event, ...options } = calendars
+    const { event, ...found } = calendars
       ? await findOptions(calendars, entry, entries, addresses)
       : { canAdd: false, canAnswer: false, match: null, reason: '' }
+    const isOutdated = isOffer(entry, found) && (await hasNewerMessage(mail, messageId, entry))
+    const options = isOutdated ? withoutOffer(found) : found
     await yieldToEventLoop()
     const visible = methodOf(entry) === 'reply' ? withStoredTime(entry, event) : withFirstTime(separateForwarded(entry))
     return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
@@ -83,6 +89,17 @@ async function findOptions(
     reason: hasChangedDays ? CHANGED_DAYS_REASON : '',
   }
 }
+
+/** Whether the user can take over a request into the calendar. */
+const isOffer = (entry: JsonObject, { canAdd, match }: EntryOptions) =>
+  methodOf(entry) === 'request' && organizerOf(entry) !== '' && (canAdd || match?.isCurrent === false)
+
+const withoutOffer = ({ match }: EntryOptions): EntryOptions => ({
+  canAdd: false,
+  canAnswer: false,
+  match: match && { ...match, isCurrent: true },
+  reason: NEWER_MESSAGE_REASON,
+})
 
 /** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */
 async function respondingAddresses({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {

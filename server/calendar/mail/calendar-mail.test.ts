@@ -96,6 +96,27 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('offers no response to an invitation that the organizer has changed or canceled in a newer message', async () => {
+    const uid = crypto.randomUUID()
+    const send = (method: string, day: number, version: number) => {
+      mail.clock.advance(1000)
+      const lines = vevent(uid, [`SEQUENCE:${version}`], `2032-05-0${day}T10:00:00`)
+      return receive(
+        method,
+        lines.map((line) => line.replace('DTSTAMP:20320101', `DTSTAMP:2032010${version}`)),
+      )
+    }
+    const first = send('REQUEST', 3, 1)
+    const offers = async (message: string) => (await preview(message)).items.map(({ canAnswer }) => canAnswer)
+    const second = send('REQUEST', 3, 2)
+    expect(await offers(first)).toEqual([true])
+    const third = send('REQUEST', 4, 3)
+    expect(await Promise.all([first, second, third].map(offers))).toEqual([[false], [false], [true]])
+    expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
+    send('CANCEL', 4, 4)
+    expect(await offers(third)).toEqual([false])
+  })
+
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, [weekly]).map((line) => line.replace('ORGANIZER:mailto', 'ORGANIZER:MAILTO'))

@@ -167,7 +167,7 @@ function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
   return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
 }
 
-function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
+export function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
   const isAllDay = one.showWithoutTime === true
   const [duration, otherDuration] = [one, other].map((event) => durationInSeconds(durationOf(event), one.start))
   return (
