@@ -1,33 +1,20 @@
-import type { ImportOptions, ImportReceipt, ImportReviewAction } from '../../../shared/mail/mail-transfer.ts'
+import type { ImportOptions, ImportReceipt } from '../../../shared/mail/mail-transfer.ts'
 import { isSettled } from '../../../shared/mail/mail-transfer.ts'
 import type { MailImportMembers } from '../../api/mail-import.ts'
-import { rateLimitEnd } from '../../api/rate-limit.ts'
-import { ApiError, isSessionExpired } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
 import type { Clock } from '../../lib/clock.ts'
-import { errorMessage } from '../../lib/error-message.ts'
 import { Store } from '../../lib/store.ts'
 import { Task } from '../../lib/task.ts'
+import { FALLBACK_ERROR, hasCode } from './import-errors.ts'
+import { importMessage } from './import-message.ts'
 import { type ImportRow, importRow, isImportable, needsUpload, type RowState, withReceipt } from './import-row.ts'
 import { type FileScan, scanFiles } from './import-scan.ts'
 import type { MboxFormat } from './mbox-messages.ts'
 import type { ImportMessageFile } from './message-files.ts'
-import { type Destinations, restoreAction, type SelectedBackup } from './saved-folders.ts'
+import { reviewMessage } from './review-message.ts'
+import type { Destinations, SelectedBackup } from './saved-folders.ts'
 
 const BATCH_SIZE = 100
-/** Errors after which an import of all messages continues by itself, because it often runs unattended. */
-const TEMPORARY_ERRORS = [
-  'FILE_TRANSFER_BUSY',
-  'CONNECTION_FAILED',
-  'IMPORT_CHECK_CONTINUE',
-  // While Tavro restarts, first it and then its reverse proxy reject requests.
-  'CAPACITY',
-  'REQUEST_FAILED',
-]
-const TEMPORARY_ERROR_DELAY_MS = 10_000
-/** Delays in milliseconds before checking whether a message was imported although the server's response was lost. */
-const CHECK_DELAYS_MS = [500, 3000, 15_000]
-const FALLBACK_ERROR = 'This operation could not be completed.'
 
 export interface ImportState {
   options?: ImportOptions
@@ -81,7 +68,7 @@ export class ImportStore extends Store<ImportState> {
   /** Replaced when the user signs in again, since requests of the previous sign-in fail. */
   source: ImportSource
   readonly #onChanged: () => void
-  readonly #clock: Clock
+  readonly clock: Clock
   /** Keys of the rows that `importAll` has processed, whether successfully or not. */
   readonly #processed = new Set<string>()
 
@@ -89,7 +76,7 @@ export class ImportStore extends Store<ImportState> {
     super(initialState())
     this.source = source
     this.#onChanged = onChanged
-    this.#clock = clock
+    this.clock = clock
     this.effect(
       () => [],
       () => {
@@ -103,7 +90,7 @@ export class ImportStore extends Store<ImportState> {
     )
   }
 
-  get #api(): MailImportMembers {
+  get api(): MailImportMembers {
     return this.source.mailImport
   }
 
@@ -168,7 +155,7 @@ export class ImportStore extends Store<ImportState> {
         if (signal.aborted) return
         setProgress({ done, total: rowsToReview.length })
         if (!row || (row.receipt && reviewedIds.has(row.receipt.id))) continue
-        const canContinue = await this.#review(row, signal)
+        const canContinue = await reviewMessage(this, row, signal)
         const id = this.#row(key)?.receipt?.id
         if (id) reviewedIds.add(id)
         if (!canContinue) return
@@ -183,7 +170,7 @@ export class ImportStore extends Store<ImportState> {
       try {
         for (const [done, receipt] of reviewed.entries()) {
           setProgress({ done, total: reviewed.length })
-          if (signal.aborted || !(await this.#import(receipt))) return
+          if (signal.aborted || !(await importMessage(this, receipt))) return
         }
         this.set({ notice: this.#summary() })
       } finally {
@@ -233,7 +220,7 @@ export class ImportStore extends Store<ImportState> {
 
   check = (id: string): Promise<boolean> =>
     this.#run('check', async () => {
-      const receipt = await this.#api.check(id)
+      const receipt = await this.api.check(id)
       this.updateReceipt(receipt)
       this.#onChanged()
       if (receipt.phase === 'pending')
@@ -246,8 +233,8 @@ export class ImportStore extends Store<ImportState> {
   remove = ({ key, receipt, upload }: ImportRow): Promise<boolean> =>
     this.#run('remove', async () => {
       const isShared = this.state.rows.some((row) => row.key !== key && row.receipt && row.receipt.id === receipt?.id)
-      if (receipt?.phase === 'prepared' && !isShared) await this.#api.cancel(receipt)
-      if (upload) await this.#api.release(upload.uploadId)
+      if (receipt?.phase === 'prepared' && !isShared) await this.api.cancel(receipt)
+      if (upload) await this.api.release(upload.uploadId)
       this.set({ rows: this.state.rows.filter((row) => row.key !== key) })
       await this.#reloadHistory()
     })
@@ -255,14 +242,14 @@ export class ImportStore extends Store<ImportState> {
   /** Cancels a review, or removes a finished import from the history. */
   drop = (receipt: ImportReceipt): Promise<boolean> =>
     this.#run('history', async () => {
-      await (receipt.phase === 'prepared' ? this.#api.cancel(receipt) : this.#api.forget(receipt))
+      await (receipt.phase === 'prepared' ? this.api.cancel(receipt) : this.api.forget(receipt))
       await this.#reloadHistory()
     })
 
   clearCompleted = (items: readonly ImportReceipt[]): Promise<boolean> =>
     this.#run('history', async (signal) => {
       for (const item of items)
-        if (isSettled(item.phase) && !signal.aborted) await this.#api.forget(item).catch(ignoreNotFound)
+        if (isSettled(item.phase) && !signal.aborted) await this.api.forget(item).catch(ignoreNotFound)
       await this.#reloadHistory()
     })
 
@@ -311,11 +298,11 @@ export class ImportStore extends Store<ImportState> {
   /** Reviews a message if necessary and imports it. Returns whether the import can continue with the next one. */
   async #reviewAndImport(row: ImportRow, signal: AbortSignal): Promise<boolean> {
     const isReviewed = row.receipt && !needsUpload(row, Date.now())
-    if (!isReviewed && !(await this.#review(row, signal))) return false
+    if (!isReviewed && !(await reviewMessage(this, row, signal))) return false
     const receipt = this.#row(row.key)?.receipt
     const isReady = receipt && !isSettled(receipt.phase) && !this.#row(row.key)?.needsReview
     if (!isReady) return true
-    if (signal.aborted || !(await this.#import(receipt))) return false
+    if (signal.aborted || !(await importMessage(this, receipt))) return false
     // When the server restarts, it loses the uploads of messages that have been reviewed.
     const latest = this.#row(row.key)
     return !(isReviewed && latest?.needsReview) || this.#reviewAndImport(latest, signal)
@@ -330,7 +317,7 @@ export class ImportStore extends Store<ImportState> {
   async #loadOptions(): Promise<void> {
     await this.task.run(
       async (signal) => {
-        const options = await this.#api.options(signal)
+        const options = await this.api.options(signal)
         signal.throwIfAborted()
         const defaultFolder =
           options.folders.find(({ role }) => role === 'inbox') ?? options.folders.find(({ role }) => role !== 'drafts')
@@ -343,11 +330,12 @@ export class ImportStore extends Store<ImportState> {
   }
 
   async #reloadHistory(): Promise<void> {
-    const options = await this.#api.options()
+    const options = await this.api.options()
     if (this.isRunning) this.set({ options })
   }
 
-  #canReloadHistory(): Promise<boolean> {
+  /** Reloads the history. Returns false if the server is unavailable. */
+  canReloadHistory(): Promise<boolean> {
     return this.#reloadHistory().then(
       () => true,
       () => false,
@@ -382,99 +370,9 @@ export class ImportStore extends Store<ImportState> {
     return this.state.rows.find((row) => row.key === key)
   }
 
-  #update(matches: (row: ImportRow) => boolean, changes: Partial<ImportRow>): void {
+  /** Changes all rows that match. */
+  update(matches: (row: ImportRow) => boolean, changes: Partial<ImportRow>): void {
     if (this.isRunning) this.set({ rows: this.state.rows.map((row) => (matches(row) ? { ...row, ...changes } : row)) })
-  }
-
-  /** Uploads a file and has the server review it. Returns whether the next file can follow. */
-  async #review(row: ImportRow, signal: AbortSignal): Promise<boolean> {
-    const { key, receipt, state } = row
-    const isSameRow = (other: ImportRow) => other.key === key
-    try {
-      if (receipt) await this.#releaseUploads(receipt)
-      const isReleased = receipt !== undefined || state === 'rejected'
-      const upload = (isReleased ? undefined : row.upload) ?? (await this.#upload(row, signal))
-      this.#update(isSameRow, { upload, state: 'reviewing', error: undefined })
-      const { item, duplicate } = receipt
-        ? await this.#api.renew({ id: receipt.id, revision: receipt.revision, uploadId: upload.uploadId }, signal)
-        : await this.#api.review(this.#action(row, upload.uploadId), signal)
-      const isInBatch = !receipt && this.state.rows.some((other) => other.key !== key && other.receipt?.id === item.id)
-      this.#update(isSameRow, { receipt: item, duplicate: duplicate || isInBatch })
-      // Rows that share a receipt contain identical messages, so one new upload is enough for all of them.
-      this.#update((other) => other.receipt?.id === item.id, { needsReview: false, ...(receipt && { upload }) })
-      this.updateReceipt(item)
-      if (item.phase !== 'prepared') void this.#api.release(upload.uploadId).catch(() => {})
-      return true
-    } catch (error) {
-      const isUnavailable = isServerError(error) && !(await this.#canReloadHistory())
-      const resumeTime = this.#retryTime(error, isUnavailable)
-      if (this.isRunning) this.#showReviewError(row, error, signal.aborted, resumeTime !== undefined)
-      return !signal.aborted && this.isRunning && !this.#stopsReview(error, resumeTime)
-    }
-  }
-
-  async #upload({ key, file }: ImportRow, signal: AbortSignal): Promise<NonNullable<ImportRow['upload']>> {
-    const isSameRow = (other: ImportRow) => other.key === key
-    this.#update(isSameRow, { state: 'extracting', error: undefined })
-    const bytes = await file.open(signal)
-    this.#update(isSameRow, { state: 'uploading', loaded: 0 })
-    const upload = await this.#api.upload(bytes, signal, (loaded) => this.#update(isSameRow, { loaded }))
-    return { ...upload, uploadedAt: Date.now() }
-  }
-
-  #action({ file }: ImportRow, uploadId: string): ImportReviewAction {
-    const { restoring, destinations, choices } = this.state
-    if (file.backup && restoring) return { uploadId, restore: restoreAction(file.backup, destinations) }
-    return { uploadId, ...choices, fallbackDate: file.receivedAt }
-  }
-
-  async #releaseUploads({ id }: ImportReceipt): Promise<void> {
-    for (const { receipt, upload } of this.state.rows)
-      if (receipt?.id === id && upload) await this.#api.release(upload.uploadId).catch(() => {})
-    this.#update(({ receipt }) => receipt?.id === id, { upload: undefined, needsReview: true })
-  }
-
-  #showReviewError({ key, receipt }: ImportRow, error: unknown, paused: boolean, willRetry: boolean): void {
-    const isExpired = hasCode(error, 'IMPORT_UPLOAD_EXPIRED')
-    const message = errorMessage(error, FALLBACK_ERROR)
-    if (receipt) {
-      const state = isExpired || willRetry ? 'expired' : 'error'
-      const errorText = paused ? 'Refresh paused. The saved import attempt was not reset.' : message
-      this.#update((other) => other.receipt?.id === receipt.id, { state, needsReview: true, error: errorText })
-      return
-    }
-    const state = paused || isExpired || willRetry ? 'selected' : 'error'
-    const errorText = paused ? 'Paused. This message has not been imported.' : message
-    this.#update((other) => other.key === key, {
-      state,
-      error: willRetry ? undefined : errorText,
-      ...(isExpired && { upload: undefined, loaded: 0 }),
-    })
-  }
-
-  /**
-   * Whether every further file would fail with the same error. If the mail server limits uploads, the review continues
-   * as soon as it accepts them again.
-   */
-  #stopsReview(error: unknown, resumeTime: number | undefined): boolean {
-    if (resumeTime !== undefined) this.set({ resumeTime })
-    return (
-      resumeTime !== undefined ||
-      isSessionExpired(error) ||
-      hasCode(error, 'IMPORT_CHECK_CONTINUE') ||
-      hasCode(error, 'IMPORT_HISTORY_FULL') ||
-      (error instanceof ApiError && error.status === 429)
-    )
-  }
-
-  /**
-   * When to continue after a temporary error. Undefined for all other errors. `isUnavailable` means that other requests
-   * fail as well, for example because the mail server is being updated.
-   */
-  #retryTime(error: unknown, isUnavailable: boolean): number | undefined {
-    const isTemporary = isUnavailable || (error instanceof ApiError && TEMPORARY_ERRORS.includes(error.code))
-    const canContinue = this.state.isImportingAll && isTemporary
-    return rateLimitEnd(error) ?? (canContinue ? Date.now() + TEMPORARY_ERROR_DELAY_MS : undefined)
   }
 
   /**
@@ -483,61 +381,10 @@ export class ImportStore extends Store<ImportState> {
    */
   #resumeAt(time: number | undefined): (() => void) | undefined {
     if (time === undefined) return undefined
-    return this.#clock.after(Math.max(0, time - Date.now()), () => {
+    return this.clock.after(Math.max(0, time - Date.now()), () => {
       if (this.task.state.busy || this.state.preparing) this.set({ resumeTime: Date.now() + 1000 })
       else void (this.state.isImportingAll ? this.#importAll() : this.review())
     })
-  }
-
-  /** Checks an unconfirmed import several times and returns its latest receipt. */
-  async #confirm(receipt: ImportReceipt): Promise<ImportReceipt> {
-    let latest = receipt
-    for (const delay of CHECK_DELAYS_MS) {
-      if (latest.phase !== 'pending' || !this.isRunning) break
-      await new Promise<void>((resolve) => this.#clock.after(delay, resolve))
-      latest = await this.#api.check(receipt.id).catch(() => latest)
-    }
-    return latest
-  }
-
-  async #import(receipt: ImportReceipt): Promise<boolean> {
-    const hasReceipt = (row: ImportRow) => row.receipt?.id === receipt.id
-    const setState = (state: RowState, changes: Partial<ImportRow> = {}) =>
-      this.#update(hasReceipt, { state, ...changes })
-    setState('importing')
-    try {
-      const result = await this.#confirm(await this.#api.execute(receipt))
-      const uploads = this.state.rows.filter(hasReceipt).flatMap(({ upload }) => upload ?? [])
-      // The server may return the receipt of an earlier import of the same message instead, with another id.
-      this.#update(hasReceipt, { receipt: result })
-      this.updateReceipt(result)
-      if (isSettled(result.phase)) for (const { uploadId } of uploads) void this.#api.release(uploadId).catch(() => {})
-      if (result.phase !== 'pending') return true
-      this.set({ notice: 'An import is unconfirmed. Check its status before continuing.' })
-      return false
-    } catch (error) {
-      const isReloaded = await this.#canReloadHistory()
-      const isUnavailable = isServerError(error) && !isReloaded
-      const saved = this.state.options?.items.find(({ id }) => id === receipt.id)
-      const latest = saved && isReloaded ? await this.#confirm(saved) : saved
-      if (latest) this.updateReceipt(latest)
-      if (isSettled(latest?.phase)) return true
-      // Trying again is safe: if the import has already started, the server only returns its status.
-      if (this.state.isImportingAll && latest?.phase !== 'pending')
-        this.set({ resumeTime: this.#retryTime(error, isUnavailable) })
-      // An error with one message doesn't stop the others if it is certain that this message was not imported.
-      const canSkip = isReloaded && latest?.phase === 'prepared' && this.state.resumeTime === undefined
-      if (latest?.phase === 'prepared' && hasCode(error, 'IMPORT_UPLOAD_EXPIRED')) {
-        const errorText = 'The temporary upload expired. Refresh reviews, then confirm the import again.'
-        // After a restart, the server has lost all uploads.
-        this.#update((row) => row.receipt?.phase === 'prepared', { state: 'expired', needsReview: true })
-        setState('expired', { error: errorText })
-      } else
-        setState(latest?.phase === 'prepared' ? 'ready' : (latest?.phase ?? 'pending'), {
-          error: errorMessage(error, FALLBACK_ERROR),
-        })
-      return this.state.isImportingAll && canSkip && !isSessionExpired(error)
-    }
   }
 }
 
@@ -549,12 +396,4 @@ function ignoreNotFound(error: unknown): void {
 /** Whether the message is in the account. */
 function isInAccount(state: RowState): boolean {
   return state === 'imported' || state === 'present'
-}
-
-function isServerError(error: unknown): boolean {
-  return error instanceof ApiError && error.status >= 500
-}
-
-function hasCode(error: unknown, code: string): boolean {
-  return error instanceof ApiError && error.code === code
 }
