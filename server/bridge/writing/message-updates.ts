@@ -1,25 +1,20 @@
 import { isObject, trueKeys } from '../../../shared/lib/json.ts'
 import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
-import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { invalidProperties, SetError } from '../../jmap-host/errors.ts'
 import { applyPointerPatch } from '../../jmap-host/pointer-patch.ts'
-import { last } from '../../mime/headers.ts'
-import { messageHeaders } from '../../mime/parse.ts'
-import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { rights } from '../folders/folder-roles.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
 import { emailId, type Place } from '../ids.ts'
 import type { FetchedMessage } from '../imap/mailbox-connection.ts'
 import { flagFromKeyword, keywordsFromFlags } from '../keywords.ts'
-import { cachedSource, recordMove, setVolatileKeywords, volatileKeywordsOf } from '../message-memory.ts'
-import { writeToProvider } from '../provider-errors.ts'
-import { fetchByUid, type LocatedMessage } from '../reading/fetch-messages.ts'
-import { toRefusalError } from './refusal-error.ts'
+import { setVolatileKeywords, volatileKeywordsOf } from '../message-memory.ts'
+import type { LocatedMessage } from '../reading/fetch-messages.ts'
+import { moveMessages } from './move-messages.ts'
 import { holdLock, releaseLock, reserveDrafts } from './reserve-drafts.ts'
 import { storableKeywords } from './storable-keywords.ts'
 import { storeFlags } from './store-flags.ts'
-import { messageIdOf, tooManyFolders } from './store-message.ts'
+import { tooManyFolders } from './store-message.ts'
 
 /** A planned change to a message. */
 export interface Update {
@@ -149,95 +144,4 @@ async function lockUpdated(call: Call, updates: readonly Update[]): Promise<read
 
 function hasVolatile({ account }: Call, place: Place, keywords: ReadonlySet<string>): boolean {
   return keywords.isSubsetOf(volatileKeywordsOf(account, place))
-}
-
-/** Identify a message in its new folder. Some messages have no Message-ID, and some share one. */
-const IDENTIFYING_HEADERS = ['Message-ID', 'Date', 'From', 'Subject']
-
-interface Fingerprint {
-  messageId: string | undefined
-  headers: string
-}
-
-function fingerprintOf(header: Buffer): Fingerprint {
-  const fields = messageHeaders(header)
-  return {
-    messageId: messageIdOf(header),
-    headers: JSON.stringify(IDENTIFYING_HEADERS.map((name) => last(fields, name))),
-  }
-}
-
-/** Returns the fingerprints by UID. Messages that were just stored are cached. */
-async function readFingerprints(account: Account, places: Place[]): Promise<Map<number, Fingerprint>> {
-  const cached = await Promise.all(places.map((place) => cachedSource(account, place)))
-  const others = await fetchByUid(
-    account.mailbox,
-    places.filter((_, index) => !cached[index]),
-    { headers: IDENTIFYING_HEADERS },
-  )
-  return new Map(
-    places.flatMap(({ uid }, index) => {
-      const header = cached[index] ?? others.get(uid)?.headers
-      return header ? [[uid, fingerprintOf(header)]] : []
-    }),
-  )
-}
-
-/**
- * Finds moved messages in their new folder if the server doesn't report their new UIDs. Returns the new UID for each
- * old one.
- */
-async function findNewUids(
-  { mailbox }: Account,
-  path: string,
-  first: number,
-  fingerprints: ReadonlyMap<number, Fingerprint>,
-): Promise<Map<number, number>> {
-  const rows = await mailbox.fetch(path, `${first}:*`, { headers: IDENTIFYING_HEADERS })
-  const copies = rows
-    .sort((a, b) => b.uid - a.uid)
-    .flatMap(({ uid, headers }) => (headers ? [{ uid, ...fingerprintOf(headers) }] : []))
-  // Most servers keep the order, which distinguishes two copies of the same message.
-  const newestFirst = [...fingerprints].sort(([a], [b]) => b - a)
-  return new Map(
-    newestFirst.flatMap(([uid, { messageId, headers }]) => {
-      const isSame = (copy: Fingerprint) => messageId !== undefined && copy.messageId === messageId
-      // Some servers change other header fields when they store a message.
-      const copy = copies.find((copy) => copy.headers === headers) ?? copies.find(isSame)
-      if (!copy) return []
-      copies.splice(copies.indexOf(copy), 1)
-      return [[uid, copy.uid]]
-    }),
-  )
-}
-
-/** Whether the response to the last move had no new UIDs. Some servers announce UIDPLUS but don't return them. */
-const moveReports = perSignIn<{ isMissing: boolean }, Account>(() => ({ isMissing: false }))
-
-/** Moves messages of one folder and records their new places. `gone` has those that somebody else has removed. */
-export async function moveMessages(
-  call: Call,
-  places: Place[],
-  target: ListedFolder,
-): Promise<{ movedPlaces: Place[]; gone: number[] }> {
-  const { account } = call
-  const [{ path }] = places as [Place]
-  const { mailbox } = account
-  const isOrdered = places.length === 1 || !mailbox.mixesUpMovedUids
-  const willReport = isOrdered && mailbox.capabilities.has('UIDPLUS') && !moveReports(account).isMissing
-  const fingerprints = willReport ? undefined : await readFingerprints(account, places)
-  const first = willReport ? undefined : (target.status?.uidNext ?? (await mailbox.select(target.path)).uidNext)
-  const uids = places.map(({ uid }) => uid)
-  const moved = await writeToProvider(call, (mailbox) => mailbox.move(path, uids, target.path), toRefusalError)
-  moveReports(account).isMissing = !moved.uids && moved.gone.length === 0
-  for (const uid of moved.gone) fingerprints?.delete(uid)
-  const reported = isOrdered ? moved.uids : undefined
-  const newUids = reported ?? (fingerprints && (await findNewUids(account, target.path, first ?? 1, fingerprints)))
-  const uidValidity = moved.uidValidity ?? target.status?.uidValidity ?? (await mailbox.select(target.path)).uidValidity
-  const located = places.flatMap((from) => {
-    const uid = newUids?.get(from.uid)
-    return uid === undefined ? [] : [{ from, to: { path: target.path, uidValidity, uid } }]
-  })
-  for (const { from, to } of located) recordMove(account, from, to)
-  return { movedPlaces: located.map(({ to }) => to), gone: moved.gone }
 }
