@@ -3,8 +3,8 @@ import { encodePath } from 'imapflow/lib/tools.js'
 import { BridgeError } from '../bridge-error.ts'
 import { changeFlags } from './change-flags.ts'
 import { ignoreRefusal, isRefusal } from './classify.ts'
-import { FolderFetch } from './folder-fetch.ts'
-import { FolderSearch } from './folder-search.ts'
+import { ImapFetch } from './imap-fetch.ts'
+import { ImapSearch } from './imap-search.ts'
 import { atom } from './imapflow-internals.ts'
 import { toFolderEntry, toFolderSelection, toFolderStatus } from './imapflow-records.ts'
 import { type ListedFolder, listWithStatus } from './list-with-status.ts'
@@ -49,8 +49,8 @@ export class ImapSession {
   readonly #pipeline: Pipeline
   readonly #folder: SelectedFolder
   readonly #responseLimit: ResponseLimit
-  readonly #search: FolderSearch
-  readonly #fetch: FolderFetch
+  readonly #search: ImapSearch
+  readonly #fetch: ImapFetch
   readonly #moves: MessageMoves
   /** Folders that are listed although they can't be opened. */
   readonly #unselectable = new Set<string>()
@@ -64,8 +64,8 @@ export class ImapSession {
     this.#pipeline = new Pipeline(this.#client, quirks)
     this.#folder = new SelectedFolder(this.#client, this.#pipeline, quirks)
     this.#responseLimit = new ResponseLimit(this.#client)
-    this.#search = new FolderSearch(this.#client, this.#folder, this.#responseLimit, quirks)
-    this.#fetch = new FolderFetch(this.#client, this.#folder, this.#responseLimit)
+    this.#search = new ImapSearch(this.#client, this.#folder, this.#responseLimit, quirks)
+    this.#fetch = new ImapFetch(this.#client, this.#folder, this.#responseLimit)
     this.#moves = new MessageMoves(this.#client, this.#folder, this.#search, this.#fetch, unfinished)
     this.#quirks = quirks
   }

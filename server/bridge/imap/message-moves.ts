@@ -3,8 +3,8 @@ import { encodePath } from 'imapflow/lib/tools.js'
 import { changeFlags } from './change-flags.ts'
 import { ignoreRefusal, isRefusal } from './classify.ts'
 import { expandLimited } from './expand-range.ts'
-import type { FolderFetch } from './folder-fetch.ts'
-import type { FolderSearch } from './folder-search.ts'
+import type { ImapFetch } from './imap-fetch.ts'
+import type { ImapSearch } from './imap-search.ts'
 import { atom, responseCodeValues, uidsArgument } from './imapflow-internals.ts'
 import type { FetchedMessage, Moved } from './mailbox-connection.ts'
 import type { ImapFlowExecutor, SelectedFolder } from './selected-folder.ts'
@@ -16,15 +16,15 @@ const DELETED = { flag: '\\Deleted', set: true }
 export class MessageMoves {
   readonly #client: ImapFlow & ImapFlowExecutor
   readonly #folder: SelectedFolder
-  readonly #search: FolderSearch
-  readonly #fetch: FolderFetch
+  readonly #search: ImapSearch
+  readonly #fetch: ImapFetch
   readonly #unfinished: Unfinished
 
   constructor(
     client: ImapFlow & ImapFlowExecutor,
     folder: SelectedFolder,
-    search: FolderSearch,
-    fetch: FolderFetch,
+    search: ImapSearch,
+    fetch: ImapFetch,
     unfinished: Unfinished,
   ) {
     this.#client = client

@@ -18,7 +18,7 @@ const MAX_UIDS_BYTES = 8_000_000
 const MANY_UIDS = 50_000
 
 /** Searches and sorts the messages of a folder, also at servers that don't support the whole search. */
-export class FolderSearch {
+export class ImapSearch {
   readonly #client: ImapFlow & ImapFlowExecutor
   readonly #folder: SelectedFolder
   readonly #responseLimit: ResponseLimit

@@ -16,7 +16,7 @@ const TYPICAL_HEADER_BYTES = 65_536
 const INDEXED_FIELDS = ['date', 'subject', 'from', 'sender', 'reply-to', 'to', 'cc', 'bcc', 'in-reply-to', 'message-id']
 
 /** Reads messages in a folder, also at servers that can't return some of them. */
-export class FolderFetch {
+export class ImapFetch {
   readonly #client: ImapFlow & ImapFlowExecutor
   readonly #folder: SelectedFolder
   readonly #responseLimit: ResponseLimit
