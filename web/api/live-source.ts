@@ -1,17 +1,11 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
-import type { ApiResponses } from '../../shared/api.ts'
-import { ATTACHMENT_LIMIT } from '../../shared/lib/attachment-limit.ts'
-import { isNonEmptyString, isObject, isWholeNumber } from '../../shared/lib/json.ts'
-import { transferTimeout } from '../../shared/lib/transfer-time.ts'
-import type { DraftUpload } from '../../shared/mail/drafts.ts'
-import type { PreparedDownload, TnefFile, WritingOptions } from '../../shared/mail/mail.ts'
 import type { ExportScope } from '../../shared/mail/mail-transfer.ts'
 import { hasCrashed, watchForCrash } from '../lib/crash-detection.ts'
 import { accountApi } from './account-api.ts'
 import { calendarSource } from './calendar-source.ts'
 import { contactsSource } from './contacts-source.ts'
 import { draftScope } from './draft-scope.ts'
-import { rememberUpload, saveWithReuploads } from './draft-uploads.ts'
+import { drafts } from './drafts.ts'
 import { filesSource } from './files-source.ts'
 import { hasSearchCriteria, isSearch } from './is-search.ts'
 import { loadMessageNormalizer } from './load-message-normalizer.ts'
@@ -20,23 +14,14 @@ import { automaticReplies, mailRules } from './mail-rules.ts'
 import { meetings } from './meetings.ts'
 import type { MailMessage, RowConversation } from './message.ts'
 import { MessageDisplayError, messageCrashId } from './message-display-error.ts'
+import { messageFiles } from './message-files.ts'
 import { normalizeMessage, normalizeMessageWithThread, rowConversation } from './normalize-message.ts'
-import { type ApiRequest, type Parameters, REQUEST_TIMEOUT_MS } from './request.ts'
-import type {
-  DownloadLink,
-  FetchedFile,
-  LiveSource,
-  MailFolder,
-  MailQuery,
-  MailSource,
-  PreparedExport,
-} from './source.ts'
-import { uploadWithProgress } from './upload.ts'
+import type { Parameters } from './request.ts'
+import type { LiveSource, MailFolder, MailQuery, PreparedExport } from './source.ts'
 
 /** The page size after the first page. */
 const LATER_PAGE_SIZE = 100
 const UNSUBSCRIBE_TIMEOUT_MS = 20_000
-const MESSAGE_TIMEOUT_MS = 60_000
 
 /** The mail of one account of a signed-in connection. Each member calls one route of the local API. */
 export function createLiveSource(session: PublicSession, accountId: string): LiveSource {
@@ -46,40 +31,9 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     account?.capabilities.includes(`urn:ietf:params:jmap:${capability}`) ?? false
   const writable = session.mailActionsAvailable && account?.readOnly !== true
   const { connection, path, get, post, action, read } = accountApi(session, accountId)
-  /** The total size of the attachments of each draft, by `draftId`. */
-  const attachmentBytes = new Map<string, number>()
   let folders: MailFolder[] = []
   let loadedFoldersState: string | undefined
   let currentFoldersState: string | undefined
-
-  const raw = (route: keyof ApiResponses, parameters: Parameters, options: ApiRequest) =>
-    connection.request(path(route, parameters), options)
-
-  const download = async (id: string, partId: string | undefined, signal?: AbortSignal): Promise<DownloadLink> => {
-    const file = await get('mail-download-check', { id, partId }, signal)
-    if (!isDownload(file)) throw new Error('The download could not be prepared. Try again.')
-    const { name, size, revision } = file
-    return { name, size, url: connection.url(path('mail-download', { id, partId, revision })) }
-  }
-  const fetchFile = async (
-    route: keyof ApiResponses,
-    parameters: Parameters,
-    signal: AbortSignal | undefined,
-    errorText: string,
-  ) => {
-    const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
-    return readFetchedFile(await raw(route, parameters, { signal, timeoutMs }), errorText)
-  }
-
-  let writingOptions: WritingOptions | undefined
-  const noteAttachments = (draftId: string, files: readonly { size: number }[] = []) =>
-    attachmentBytes.set(
-      draftId,
-      files.reduce((sum, { size }) => sum + size, 0),
-    )
-  /** If the connection stalls, the composer can't be closed for this long. So it depends on the size of the message. */
-  const draftTimeout = (draftId?: string) =>
-    transferTimeout(2 * (attachmentBytes.get(draftId ?? '') ?? ATTACHMENT_LIMIT), MESSAGE_TIMEOUT_MS)
 
   const prepareExport = async (
     selection: { ids: string[] } | { scope: ExportScope },
@@ -89,13 +43,6 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
     const prepared = await post('mail-export-prepare', request, signal, 0)
     const { ticket, name, bytes: size, count } = prepared
     return { name, size, count, url: connection.url(path('mail-export', { ticket })) }
-  }
-
-  const uploadFile: NonNullable<MailSource['uploadDraftFile']> = (file, signal, onProgress) => {
-    const type = file.type.split(';')[0]!.trim().toLowerCase() || 'application/octet-stream'
-    const url = connection.url(path('draft-upload', { name: file.name, type }))
-    const isReceipt = (value: unknown) => isDraftUpload(value, file.size)
-    return uploadWithProgress(url, file, session.csrf, isReceipt, signal, onProgress)
   }
 
   return {
@@ -161,53 +108,10 @@ export function createLiveSource(session: PublicSession, accountId: string): Liv
       const page = await get('conversation', { id, position, state }, signal)
       return { ...page, items: page.items.map((item) => normalizeMessage(item, folders)) }
     },
-    inlineImage: (id, partId, signal) => get('inline-image', { id, partId }, signal),
-    attachment: (id, partId, signal) =>
-      fetchFile('attachment', { id, partId }, signal, 'The attachment could not be downloaded.'),
-    attachmentDownload: (id, partId, signal) => download(id, partId, signal),
-    originalMessage: (id, signal) => download(id, undefined, signal),
-    async tnefFiles(id, partId, signal) {
-      const timeoutMs = transferTimeout(ATTACHMENT_LIMIT, REQUEST_TIMEOUT_MS)
-      const response = await connection.api<'tnef'>(path('tnef', { id, partId }), { signal, timeoutMs })
-      return (response.files ?? []).filter(isTnefFile)
-    },
-    tnefFile: (id, partId, index, signal) =>
-      fetchFile('tnef-file', { id, partId, index }, signal, 'The file could not be downloaded.'),
+    ...messageFiles(session, accountId),
     unsubscribe: (id) => post('unsubscribe', { accountId, id }, undefined, UNSUBSCRIBE_TIMEOUT_MS),
-    async writingOptions(signal) {
-      writingOptions = await get('writing-options', {}, signal)
-      return writingOptions
-    },
-    lastWritingOptions: () => writingOptions,
     ...(hasCapability('quota') && { quota: read('quota') }),
-
-    async loadDraft(id, signal) {
-      const draft = await get('draft', { id }, signal, draftTimeout())
-      noteAttachments(draft.draftId, draft.attachments)
-      return draft
-    },
-    loadCurrentDraft: (draftId) => get('draft', { draftId }, undefined, draftTimeout()),
-    saveDraft(draft) {
-      noteAttachments(draft.draftId, draft.attachments)
-      const timeoutMs = draftTimeout(draft.draftId)
-      return saveWithReuploads(
-        draft,
-        (currentDraft) => post('draft-save', { accountId, draft: currentDraft }, undefined, timeoutMs),
-        uploadFile,
-      )
-    },
-    uploadDraftFile: async (file, signal, onProgress) =>
-      rememberUpload(file, await uploadFile(file, signal, onProgress)),
-    sendDraft: (draft) => post('send', { accountId, draft }, undefined, draftTimeout(draft.draftId)),
-    sendStatus: ({ id, draftId }) => get('send-status', { id, draftId }),
-    scheduled: ({ status, position = 0, queryState }, signal) =>
-      get('scheduled', { status, position, queryState }, signal),
-    cancelScheduled: action('scheduled-cancel'),
-    ...(session.templatesAvailable && {
-      templates: { list: read('mail-templates'), act: action('mail-templates') },
-    }),
-    createIdentity: action('identity-create'),
-    saveIdentity: action('identity-save'),
+    ...drafts(session, accountId),
 
     exportMessages: (ids, signal) => prepareExport({ ids }, signal),
     exportScope: (scope, signal) => prepareExport({ scope }, signal),
@@ -278,35 +182,4 @@ function pageParameters({ search, ...rest }: MailQuery, folders: MailFolder[]): 
 function trashToExclude(mailboxId: string, folders: MailFolder[]): string | undefined {
   const trash = folders.find(({ role }) => role === 'trash')
   return trash?.id === mailboxId ? undefined : trash?.id
-}
-
-async function readFetchedFile(response: Response, errorText: string): Promise<FetchedFile> {
-  if (response.headers.get('content-type') !== 'application/octet-stream') throw new Error(errorText)
-  const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('content-disposition') ?? '') ?? []
-  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await response.blob() }
-}
-
-function isDownload(value: unknown): value is PreparedDownload {
-  if (!isObject(value) || typeof value.name !== 'string' || !isWholeNumber(value.size)) return false
-  return typeof value.revision === 'string' && /^[0-9a-f]{64}$/.test(value.revision)
-}
-
-function isDraftUpload(value: unknown, size: number): value is DraftUpload {
-  if (!isObject(value) || value.size !== size) return false
-  return (
-    isNonEmptyString(value.uploadId) &&
-    isNonEmptyString(value.blobId) &&
-    isNonEmptyString(value.name) &&
-    isNonEmptyString(value.type)
-  )
-}
-
-function isTnefFile(value: unknown): value is TnefFile {
-  if (!isObject(value)) return false
-  return (
-    isWholeNumber(value.index) &&
-    isNonEmptyString(value.name) &&
-    typeof value.mediaType === 'string' &&
-    isWholeNumber(value.size)
-  )
 }
