@@ -15,7 +15,7 @@ import {
   sourceFolderOf,
   tagRequest,
 } from './change-requests.ts'
-import { BUSY, recordUndo, runExclusively, undoable } from './changes.ts'
+import { BUSY, runExclusively } from './changes.ts'
 import { completeConversations, runInOrder, withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import type {
@@ -28,6 +28,7 @@ import type {
   UndoChange,
 } from './mail-controller.ts'
 import { isAnyDraft, mayFlag, mayRoleMove, mayTag, membershipsOf, organizationEnabled } from './rights.ts'
+import { recordUndo, undoable } from './undo.ts'
 
 const MAX_TAGGED_MESSAGES = 500
 

@@ -1,7 +1,6 @@
 import { validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { MailMessage } from '../../api/message.ts'
-import { errorMessage } from '../../lib/error-message.ts'
-import { FixableError, type NoticeAnchor, type Undo } from '../../workspace/notices.ts'
+import { FixableError } from '../../workspace/notices.ts'
 import { readOpenNextAfterMove } from '../reading-preferences.ts'
 import { movesAlong, threadMembersOf, withMembers } from '../threads.ts'
 import { withArchive } from './archive-folder.ts'
@@ -17,7 +16,7 @@ import {
 } from './change-requests.ts'
 import { runInOrder, withConversations } from './conversations.ts'
 import { EXCLUSIVE, type StoreCore } from './core.ts'
-import type { Flag, RoleMove, UndoChange } from './mail-controller.ts'
+import type { Flag, RoleMove } from './mail-controller.ts'
 import { unreadMembers } from './mark-read.ts'
 import {
   canRoleMove,
@@ -28,7 +27,7 @@ import {
   permittedFlag,
   prefScopeOf,
 } from './rights.ts'
-import { viewKey } from './view.ts'
+import { recordUndo } from './undo.ts'
 
 export const BUSY = 'Wait for the current mail action to finish.'
 
@@ -45,20 +44,6 @@ const ORGANIZE_DONE_TEXTS = { move: 'Message moved.', add: 'Label added.', remov
 interface ChangeTexts {
   done: string
   unchanged: string
-}
-
-const changesToUndo = new WeakMap<Undo, UndoChange[]>()
-
-export function recordUndo(core: StoreCore, text: string, changes: UndoChange[], anchor: NoticeAnchor): void {
-  const undo = { text, run: () => undoChanges(core, changes) }
-  changesToUndo.set(undo, changes)
-  core.workspace.notices.offerUndo(undo, anchor)
-}
-
-/** The changes that the current undo notice would undo. */
-export function undoable({ workspace }: StoreCore): UndoChange[] {
-  const { undo } = workspace.notices.state
-  return (undo && changesToUndo.get(undo)) ?? []
 }
 
 /**
@@ -124,32 +109,6 @@ export async function setTag(core: StoreCore, keyword: string, value: boolean, i
   const options: ChangeOptions = core.state.tagEditor?.messageId === message.id ? { keepsRow: true } : {}
   await core.workspace.attempt(() => changeOne(core, message, createRequest, texts, options))
   if (core.source.mode === 'demo') core.workspace.notices.notify(`${done} in the sample mailbox.`)
-}
-
-/** Undoes changes, the topmost row first, so that each returns to its position. Those that fail can be undone again. */
-async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
-  const { notices } = core.workspace
-  await runFromButton(core, async () => {
-    const changes = done.toSorted((one, other) => one.index - other.index)
-    const results = await Promise.all(
-      changes.map(async (undone) => {
-        const [outcome] = await changeMessages(core, [undone.item], () => undone.inverse, { undone })
-        return { undone, ...outcome }
-      }),
-    )
-    // An earlier attempt has succeeded, but its response never arrived. Also load what it has restored further down.
-    const isRepeated = results.some(({ result }) => result?.unchanged)
-    // At IMAP providers, the messages have new ids in the folder that they leave.
-    const isElsewhere = changes.some(({ view }) => view !== viewKey(core.state))
-    if (isRepeated || isElsewhere) core.list.sync()
-    const failed = results.filter(({ error }) => error)
-    const { anchor } = notices.state
-    if (failed.length === 0) return notices.notify('Undone.', anchor)
-    const remaining = failed.map((one) => one.undone)
-    recordUndo(core, `${failed.length} changes still need undo.`, remaining, anchor)
-    const reason = errorMessage(failed[0]?.error, 'Undo could not be confirmed.')
-    throw new Error(`${changes.length - failed.length} of ${changes.length} changes undone. ${reason}`)
-  })
 }
 
 /** Runs work that was started by a button: an error is shown, but not thrown. */
