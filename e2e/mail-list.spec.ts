@@ -287,3 +287,14 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await page.keyboard.press('Enter')
   await expect(page.locator('.reader-scroll')).toBeFocused()
 })
+
+test('the next message has the focus after several were moved to Trash, or removed by a phone', async () => {
+  await rows.nth(2).press('Enter', HUMAN_PRESS)
+  for (const row of [1, 2]) await rows.nth(row).getByRole('checkbox').press('Space', HUMAN_PRESS)
+  await page.getByRole('button', { name: 'Move selected to Trash' }).press('Enter', HUMAN_PRESS)
+  await expect(rows.nth(1)).toContainText('Letter 4')
+  await expect(rows.nth(1)).toBeFocused()
+  await mail.remove(ANN, 'Letter 4')
+  await expect(rows.nth(1)).toContainText('Letter 5', { timeout: 30_000 })
+  await expect(rows.nth(1)).toBeFocused()
+})

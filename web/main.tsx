@@ -18,6 +18,7 @@ import { pasteWithoutControlCharacters } from './ui/pasted-text.ts'
 import { copyWithoutFormatting } from './ui/plain-copies.ts'
 import { enablePressFocus } from './ui/press-focus.ts'
 import { keepPrintedPosition } from './ui/printed-position.ts'
+import { recoverFocus } from './ui/recover-focus.ts'
 import { returnToTextAfterTab } from './ui/text-after-tab.ts'
 import { acceptUnsteadyClicks } from './ui/unsteady-clicks.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
@@ -43,6 +44,7 @@ ignoreMisplacedClicks()
 acceptUnsteadyClicks()
 ignoreMisplacedKeys()
 returnToTextAfterTab()
+recoverFocus()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
 enablePressFocus()

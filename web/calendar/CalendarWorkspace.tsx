@@ -10,7 +10,6 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
-import { useFocusNeighbor } from '../ui/use-focus-neighbor.ts'
 import { OtherAccountNote } from '../workspace/OtherAccountNote.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
@@ -83,8 +82,6 @@ function CalendarPage() {
     resizeObserver.observe(page.current!)
     return () => resizeObserver.disconnect()
   }, [calendar])
-  // A deleted event disappears only when its day has reloaded. Then the focus needs a new place.
-  useFocusNeighbor(page)
   const error = useStore(calendar, (state) => state.calendarsError)
   const views = (
     <SegmentedControl

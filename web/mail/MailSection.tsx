@@ -4,7 +4,6 @@ import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
 import { preloadComponents } from '../ui/LazyComponent.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
-import { useRestoreFocus } from '../ui/use-restore-focus.ts'
 import { currentScope } from '../workspace/account.ts'
 import { useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { TagCatalogDialog } from './dialogs.ts'
@@ -13,7 +12,7 @@ import { MessageReader } from './reader/MessageReader.tsx'
 import { useRuleWarnings } from './rules/use-rule-warnings.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
-import { focusAfterRemoval, followToReader, listFocusTarget } from './workspace-focus.ts'
+import { followToReader, listFocusTarget } from './workspace-focus.ts'
 import '../ui/panel.css'
 import './mail-workspace.css'
 
@@ -21,7 +20,6 @@ import './mail-workspace.css'
 export function MailSection() {
   const hidden = useMail((mail) => !mail.isShown)
   const loading = useMail((mail) => mail.loading)
-  const busy = useMail((mail) => mail.actionBusy || mail.loadingMore || mail.detailLoading)
   const open = useMail((mail) => mail.mailOpen)
   const searching = useMail((mail) => mail.searching)
   const applySearch = useMail((mail) => mail.applySearch)
@@ -29,11 +27,9 @@ export function MailSection() {
   const reader = useMail((mail) => mail.readerScroll)
   // The list appears sooner if the reader is rendered after it.
   const isReaderShown = useDeferredValue(true, open)
-  const element = useRef<HTMLDivElement>(null)
   useEffect(() => {
     if (!loading) preloadComponents()
   }, [loading])
-  useRestoreFocus(element, busy, focusAfterRemoval)
   useListFocus(hidden || loading || composing)
   usePageTitle()
   useRuleWarnings()
@@ -55,7 +51,7 @@ export function MailSection() {
     }
   }, [composing, reader])
   return (
-    <div ref={element} className={CLASS.mailWorkspace} hidden={hidden}>
+    <div className={CLASS.mailWorkspace} hidden={hidden}>
       <MessageList />
       {isReaderShown ? <MessageReader /> : <section className={CLASS.readerPane} />}
       <TagEditorHost />

@@ -6,7 +6,6 @@ import { Workspace } from '../workspace/workspace.ts'
 import { mailKeyboardShortcuts } from './keyboard.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { testMessage } from './test-mail.ts'
-import { keepFocus } from './workspace-focus.ts'
 
 const mail = {
   isShown: true,
@@ -106,22 +105,4 @@ test('F6 moves through the visible panes and restores the focus in each', () => 
   expect(focusedTexts).toEqual(['Inbox', 'One', 'Inbox'])
   press('F6', { shiftKey: true })
   expect(document.activeElement?.textContent).toBe('One')
-})
-
-test('the focus moves to the message above after the last one is removed in the reader, and to the empty list', async () => {
-  const [row, reader] = [document.querySelector('li')!, document.querySelector('.reader-pane')!]
-  row.insertAdjacentHTML('beforebegin', '<li class="message-row" tabindex="0">Above</li>')
-  row.closest('ul')!.insertAdjacentHTML('beforebegin', '<button>Unread</button>')
-  reader.innerHTML = '<button>Trash</button><button aria-disabled="true" tabindex="0">Next message</button>'
-  reader.removeAttribute('hidden')
-  const button = reader.querySelector('button')!
-  for (const next of ['Above', 'Unread']) {
-    button.disabled = false
-    button.focus()
-    keepFocus(() => {
-      ;[...document.querySelectorAll('li')].at(-1)!.remove()
-      button.disabled = true
-    })
-    await expect.poll(() => document.activeElement?.textContent).toBe(next)
-  }
 })

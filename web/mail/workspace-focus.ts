@@ -9,8 +9,6 @@ const PANES = [
   `section.${CLASS.readerPane}`,
 ].join(', ')
 const SELECTED_ROW = `.${CLASS.messageRow}.${CLASS.selected}`
-/** While a message is open, the reader itself can have the focus, so that the keyboard scrolls it. */
-const EMPTY_READER = `.${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
 const EMPTY_LIST = `section.${CLASS.inboxPane}:has([role="list"]):not(:has(.${CLASS.messageRow}))`
 /** The current item in a pane: a folder, a row or a message. */
 const CURRENT_ITEM = [
@@ -61,24 +59,6 @@ export function followToReader(reader: HTMLElement): void {
   focusReader(reader, { focusVisible: !isTouchScreen() && hiddenElement?.matches(':focus-visible') })
 }
 
-/**
- * Returns a function that finds where the focus goes after the element has been removed: to the row that takes the
- * place of its row, to the last row or, if there is none, to its pane. If the element was in the reader and that is now
- * empty, the focus goes to the row after the message that was open, to the last one or to the empty list.
- */
-export function focusAfterRemoval(removed: HTMLElement): () => HTMLElement | null {
-  const pane = removed.closest<HTMLElement>(PANES)
-  const isReading = !pane || pane.matches(`.${CLASS.readerPane}`)
-  const rows = () => [...document.querySelectorAll<HTMLElement>(`.${CLASS.messageRow}`)]
-  const index = rows().findIndex((row) => (isReading ? row.matches(SELECTED_ROW) : row.contains(removed)))
-  return () => {
-    const target = pane && paneVisible(pane) ? paneFocusTarget(pane) : null
-    if (isReading && target !== pane && target) return target
-    const upToIndex = rows().slice(0, index + 1)
-    return upToIndex.at(-1) ?? (isReading ? emptyListTarget() : target)
-  }
-}
-
 /** Returns the selected row, the first one or, if the list is empty, the first control of its pane. */
 export function listFocusTarget(): HTMLElement | null {
   const row = document.querySelector<HTMLElement>(SELECTED_ROW) ?? document.querySelector(`.${CLASS.messageRow}`)
@@ -91,28 +71,16 @@ function emptyListTarget(): HTMLElement | null {
   return pane && paneFocusTarget(pane)
 }
 
-/** Closes the open message. The focus moves from the reader to its row. */
+/** Closes the open message. If it covered the list, its row has to be focused and scrolled into view. */
 export function closeMessage(close: () => void, focus?: FocusOptions): void {
   const row = document.querySelector<HTMLElement>(SELECTED_ROW)
-  // While the message covered the list, other messages may have been opened that are further down.
   const isCovered = row?.checkVisibility() === false
-  keepFocus(close, row, { ...focus, preventScroll: !isCovered })
-}
-
-/** Runs a change that may remove the focused element. The focus then moves to a row beside it. */
-export function keepFocus(
-  change: () => void,
-  focused = document.activeElement,
-  focus: FocusOptions = { preventScroll: true },
-): void {
-  const findTarget = focused instanceof HTMLElement ? focusAfterRemoval(focused) : null
-  change()
+  close()
+  if (!isCovered) return
   requestAnimationFrame(() => {
     const { activeElement } = document
-    // A button that is disabled until the next message has loaded gets the focus back by itself.
-    if (focused?.matches(':disabled') && document.querySelector(SELECTED_ROW)) return
-    if (activeElement === document.body || activeElement?.matches(`:disabled, ${EMPTY_READER}`))
-      findTarget?.()?.focus(focus)
+    if (activeElement === document.body || !activeElement?.checkVisibility()) row.focus(focus)
+    row.scrollIntoView({ block: 'nearest' })
   })
 }
 

@@ -1,5 +1,5 @@
 import { type ReactNode, useEffect, useRef } from 'react'
-import { focusReturnTarget } from './focusable.ts'
+import { focusReturnTarget } from './focus-return-target.ts'
 import './confirmation.css'
 
 interface ConfirmationProps {

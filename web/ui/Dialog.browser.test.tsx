@@ -5,6 +5,9 @@ import { render } from 'vitest-browser-react'
 import { enableBackdropClose } from './backdrop-close.ts'
 import { Dialog } from './Dialog.tsx'
 import { Modal } from './Modal.tsx'
+import { recoverFocus } from './recover-focus.ts'
+
+recoverFocus()
 
 const confirmMock = vi.fn()
 

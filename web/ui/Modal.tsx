@@ -1,12 +1,11 @@
 import { type KeyboardEvent, type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 import { isComposing } from '../lib/is-composing.ts'
-import { isTouchScreen } from '../lib/touch-screen.ts'
 import { keepMailboxOpen } from '../lib/unsaved-work.ts'
-import { focusReturnTarget } from './focusable.ts'
+import { focusReturnTarget } from './focus-return-target.ts'
+import { opensKeyboard } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { useDialogScroll } from './use-dialog-scroll.ts'
-import { useFocusNeighbor } from './use-focus-neighbor.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
 import './dialog.css'
 
@@ -35,7 +34,6 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   const isShown = useModal(element, isHidden)
   useEffect(() => (isHidden ? undefined : keepMailboxOpen()), [isHidden])
   useDialogScroll(element)
-  useFocusNeighbor(element)
   useRestoreFocus(element, busy, () => () => element.current && initialFocus(element.current))
 
   const close = () => {
@@ -129,14 +127,6 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
     }
   }, [element, isHidden])
   return isShown
-}
-
-/**
- * Whether the keyboard of a phone would cover the page again, for example after a quick reply was sent. In a dialog, such
- * as the composer, people go on writing.
- */
-function opensKeyboard(target: HTMLElement): boolean {
-  return isTouchScreen() && target.matches('input, textarea') && !target.closest('dialog')
 }
 
 function show(dialog: HTMLDialogElement): void {

@@ -7,8 +7,6 @@ import { IconButton } from '../../ui/IconButton.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
-import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { OtherAccountNote } from '../../workspace/OtherAccountNote.tsx'
@@ -29,10 +27,8 @@ export function ContactList() {
   const { rows, total } = useStore(contacts.list, (state) => state)
   const { accountId } = useContactAccount()
   const book = books.find(({ id }) => id === view.bookId)?.name
-  const pane = useRef<HTMLElement>(null)
-  useFocusNeighbor(pane)
   return (
-    <section ref={pane} className="panel contact-list-pane" aria-label="Contact list">
+    <section className="panel contact-list-pane" aria-label="Contact list">
       <header className="list-header">
         <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
         <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
@@ -76,7 +72,6 @@ function ContactRows() {
     loadingMore,
     loadMore: list.loadMore,
   })
-  useRestoreRowFocus(scroller, open?.id)
   const heading = (index: number) => headingOf(rows[index]!, view.sort)
   const selectedIds = useMemo(() => selection && new Set(selection.map(({ id }) => id)), [selection])
   const errorText = error || booksError

@@ -1,14 +1,12 @@
-import { useRef, useState } from 'react'
+import { useState } from 'react'
 import type { EventAttachment } from '../../../shared/calendar/calendar.ts'
 import type { CalendarResponses } from '../../../shared/calendar/calendar-api.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { FileButton } from '../../ui/FileButton.tsx'
-import { focusReturnTarget } from '../../ui/focusable.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { attachmentSizeLabel, checkFiles } from './event-files.ts'
 import './event-attachments.css'
 
@@ -34,8 +32,6 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
   const { source, account, eventId = '', detail, onChange, disabled = false, pending, onPending, onBusy } = props
   const [status, setStatus] = useState('')
   const [error, setError] = useState('')
-  const section = useRef<HTMLElement>(null)
-  useRestoreFocus(section, status !== '', focusReturnTarget)
   const attachments = detail?.attachments ?? []
   const canAttach = pending !== undefined || (detail?.attachmentsWritable === true && eventId !== '')
   if (attachments.length === 0 && !canAttach) return null
@@ -77,7 +73,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
     void runSteps([[`Removing ${name}...`, step, 'The attachment could not be removed.']])
   }
   return (
-    <section ref={section} className="event-attachments" aria-label="Attachments">
+    <section className="event-attachments" aria-label="Attachments">
       <h3>Attachments</h3>
       <ul>
         {attachments.map((attachment) => (

@@ -8,7 +8,6 @@ import { type Action, menuItems } from '../../ui/action.ts'
 import { addToContextMenu } from '../../ui/context-menu.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
@@ -32,12 +31,10 @@ function OpenFile({ item }: { item: FileItem }) {
   useStore(files.library, ({ value }) => value)
   const title = useRef<HTMLHeadingElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
-  const footer = useRef<HTMLElement>(null)
   useScrollMemory(scroller, workspaceScope(useSource()), 'file-detail-scroll', JSON.stringify([accountId, item.id]), {
     ready: useSection() === 'files',
   })
   useEffect(() => title.current?.focus({ preventScroll: true }), [])
-  useFocusNeighbor(footer)
   const actions = fileActions(files, item)
   const { open, preview, document, favorite, download, ...changes } = actions
   return (
@@ -88,7 +85,7 @@ function OpenFile({ item }: { item: FileItem }) {
             .map(actionButton)}
         </div>
       </div>
-      <footer ref={footer}>
+      <footer>
         {open.allowed ? (
           <button type="button" className="primary" onClick={open.run}>
             {open.label}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import type { FileItem, FilePage } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
@@ -53,10 +53,10 @@ export function DestinationPicker(props: DestinationPickerProps) {
     if (loadsMore) list.loadMore()
   }, [list, loadsMore])
 
-  useEffect(() => {
-    // Opening a folder removes its button, which moves the focus to the path.
-    const isInPath = path.current!.contains(document.activeElement)
-    if (!loading && isInPath) path.current!.querySelector<HTMLElement>('[aria-current]')?.focus()
+  useLayoutEffect(() => {
+    // Opening a folder removes its button, and with it the focus.
+    if (!loading && document.activeElement === document.body)
+      path.current!.querySelector<HTMLElement>('[aria-current]')?.focus()
   }, [loading])
 
   return (

@@ -1,10 +1,8 @@
-import { useRef } from 'react'
 import type { FileSort, FolderName } from '../../../shared/files/files.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useShellSlots } from '../../ui/ShellSlot.tsx'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
 import { OtherAccountNote } from '../../workspace/OtherAccountNote.tsx'
 import { folderActions, selectionActions } from '../file-actions.ts'
 import { displayName, FILE_SORT_LABELS } from '../file-texts.ts'
@@ -21,11 +19,9 @@ export function FileHeader() {
   const libraryError = useStore(files.library, ({ error }) => error)
   const nameOf = useFolderName()
   const hasColumn = useShellSlots() !== null
-  const header = useRef<HTMLElement>(null)
-  useFocusNeighbor(header)
   const title = view.collection === 'folder' ? path.at(-1) : COLLECTIONS.find(({ id }) => id === view.collection)
   return (
-    <header ref={header} className="files-header">
+    <header className="files-header">
       {hasColumn ? (
         <h1 tabIndex={-1} dir="auto">
           {title ? nameOf(title) : 'All files'}

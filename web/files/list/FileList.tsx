@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useMemo, useRef } from 'react'
+import { type RefObject, useLayoutEffect, useMemo, useRef } from 'react'
 import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { EmptyState } from '../../ui/EmptyState.tsx'
@@ -6,8 +6,6 @@ import { focusableIn } from '../../ui/focusable.ts'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { moveRowFocus } from '../../ui/move-row-focus.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useFocusNeighbor } from '../../ui/use-focus-neighbor.ts'
-import { useRestoreRowFocus } from '../../ui/use-restore-row-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
 import { useSection, useSource } from '../../workspace/use-workspace.ts'
@@ -32,9 +30,7 @@ export function FileList() {
     loadingMore,
     loadMore: list.loadMore,
   })
-  useFocusNeighbor(scroller)
   useFocusInFolder(scroller, view.folderId, loading)
-  useRestoreRowFocus(scroller, openItem?.id)
   const selectedIds = useMemo(() => new Set(selection.map(({ id }) => id)), [selection])
   const favoriteIds = useMemo(() => new Set(favorites), [favorites])
   return (
@@ -86,7 +82,7 @@ export function FileList() {
  */
 function useFocusInFolder(list: RefObject<HTMLElement | null>, folderId: string, loading: boolean): void {
   const previousFolderId = useRef(folderId)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (loading || previousFolderId.current === folderId) return
     previousFolderId.current = folderId
     if (document.activeElement !== document.body) return

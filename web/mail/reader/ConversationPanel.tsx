@@ -4,7 +4,6 @@ import type { MailConversationPage } from '../../api/source.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import type { MailController } from '../store/mail-controller.ts'
 import { threadMembersOf } from '../threads.ts'
@@ -46,10 +45,8 @@ function Conversation({ id }: { id: string }) {
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const scope = useMail(actionScope)
   const [expanded, setExpanded] = useState(false)
-  const section = useRef<HTMLElement>(null)
   const toggle = useRef<HTMLButtonElement>(null)
   const openedId = useRef<string>(null)
-  useRestoreFocus(section, busy, () => () => toggle.current)
   // The list closes when a message is opened, so the focus moves to the button that opens the list.
   useEffect(() => {
     if (reading !== openedId.current || expanded) return
@@ -68,7 +65,7 @@ function Conversation({ id }: { id: string }) {
     setExpanded(false)
   }
   return (
-    <section ref={section} className="conversation-panel" aria-label="Conversation">
+    <section className="conversation-panel" aria-label="Conversation">
       <button
         ref={toggle}
         type="button"

@@ -1,8 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { recoverFocus } from '../../ui/recover-focus.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { withMail } from '../test-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'
+
+recoverFocus()
 
 test('a download can be canceled while it is being prepared, and errors are shown next to the button or as a notice', async () => {
   const downloadOriginalMessage = vi.fn((..._: [string, AbortSignal?]) => new Promise<never>(() => {}))

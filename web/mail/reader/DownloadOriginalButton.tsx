@@ -1,10 +1,8 @@
-import { useRef } from 'react'
 import { errorMessage } from '../../lib/error-message.ts'
 import { DOWNLOAD_STARTED } from '../../lib/start-download.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { useDownload } from '../../ui/use-download.ts'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 
 interface DownloadOriginalButtonProps {
@@ -21,8 +19,6 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
   const prepare = useSource().originalMessage
   const { notify } = useWorkspace().notices
   const { busy, error, start, cancel } = useDownload(FAILED)
-  const element = useRef<HTMLDivElement>(null)
-  useRestoreFocus(element, busy, () => () => null)
   if (!prepare) return null
 
   const download = async () => {
@@ -50,7 +46,7 @@ export function DownloadOriginalButton({ id, compact = false }: DownloadOriginal
     )
   }
   return (
-    <div ref={element} className="original-download">
+    <div className="original-download">
       <button type="button" disabled={busy} onClick={download}>
         <Icon name="download" />
         {busy ? 'Preparing original…' : LABEL}

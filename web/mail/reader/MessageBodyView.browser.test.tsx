@@ -5,10 +5,13 @@ import { ApiError } from '../../api/request.ts'
 import type { MailFolder } from '../../api/source.ts'
 import { reportReturn } from '../../lib/environment.ts'
 import { HOSTILE_MESSAGE } from '../../safe-html/test-hostile-message.ts'
+import { recoverFocus } from '../../ui/recover-focus.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { testMessage, withMail } from '../test-mail.ts'
 import { setSenderImageTrust } from './image-trust-lists.ts'
 import { MessageBodyView } from './MessageBodyView.tsx'
+
+recoverFocus()
 
 beforeEach(() => localStorage.clear())
 

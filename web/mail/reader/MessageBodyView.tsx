@@ -1,4 +1,4 @@
-import { type CSSProperties, Fragment, type ReactNode, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, Fragment, type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 import type { MailMessage } from '../../api/message.ts'
 import { listedMessageCrashId } from '../../api/message-display-error.ts'
@@ -14,7 +14,6 @@ import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { useDownload } from '../../ui/use-download.ts'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { accountSource } from '../../workspace/account.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
@@ -72,9 +71,6 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   )
   const offersRemote = useMemo(() => !showPlainText && hasRemoteImages(html), [showPlainText, html])
 
-  const displayTools = useRef<HTMLFieldSetElement>(null)
-  useRestoreFocus(displayTools, embedded.loading, () => () => null)
-
   /** Focuses the message after the focused button has disappeared. */
   const focusMessage = () => {
     if (reader.current) focusReader(reader.current)
@@ -88,7 +84,7 @@ export function MessageBodyView({ message, toolsSlot }: MessageBodyViewProps) {
   }
   const canSavePermission = trust.mode === 'local' || (trust.mode === 'synced' && trust.writable)
   const tools = !showPlainText && (
-    <fieldset ref={displayTools} className="message-display-tools" aria-label="Message display">
+    <fieldset className="message-display-tools" aria-label="Message display">
       <ColorTool original={originalColors} onChange={setOriginalColors} />
       {wide && <FitTool fit={fit} onChange={setFit} />}
       {fetchImage && message.inlineImages.length > 0 && <EmbeddedImagesTool embedded={embedded} />}

@@ -6,7 +6,6 @@ import type { PreviewFormat } from '../../preview/preview.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { type TaskHandle, useTask } from '../../ui/use-task.ts'
 import { useSource, useWorkspace } from '../../workspace/use-workspace.ts'
 import { isInRole } from '../mailboxes.ts'
@@ -39,8 +38,6 @@ function Attachments({ message }: { message: MailMessage }) {
     isJunk ? undefined : files.find((file) => hasAutoPreview(file) && !isInMessage(file))?.partId,
   )
   const [dialog, setDialog] = useState<MessageFile>()
-  const section = useRef<HTMLElement>(null)
-  useRestoreFocus(section, busy, () => () => null)
 
   const download = ({ partId }: MessageFile) => {
     if (!prepare || !partId) return
@@ -62,7 +59,7 @@ function Attachments({ message }: { message: MailMessage }) {
   }
 
   return (
-    <section ref={section} className="attachments" aria-label="Attachments">
+    <section className="attachments" aria-label="Attachments">
       <h3>
         <Icon name="paperclip" />
         {files.length} {files.length === 1 ? 'attachment' : 'attachments'}

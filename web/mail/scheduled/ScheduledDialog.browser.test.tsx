@@ -4,10 +4,13 @@ import { render } from 'vitest-browser-react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { WritingOptions } from '../../../shared/mail/mail.ts'
 import type { LiveSource } from '../../api/source.ts'
+import { recoverFocus } from '../../ui/recover-focus.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { ScheduledEntry } from '../sidebar/ScheduledEntry.tsx'
 import { withMail } from '../test-mail.ts'
 import { ScheduledDialog } from './ScheduledDialog.tsx'
+
+recoverFocus()
 
 const item = (id: string, parts: Partial<ScheduledItem> = {}): ScheduledItem => ({
   id,

@@ -1,4 +1,4 @@
-import { useId, useRef, useState } from 'react'
+import { useId, useState } from 'react'
 import type { ScheduledItem, ScheduledPage } from '../../../shared/mail/drafts.ts'
 import type { ScheduledQuery } from '../../api/source.ts'
 import { formatDateTime, localTimeZone, timeZoneName } from '../../lib/local-date-time.ts'
@@ -8,7 +8,6 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { LoadMore } from '../../ui/LoadMore.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useTask } from '../../ui/use-task.ts'
 import { usePagedList } from '../../workspace/use-paged-list.ts'
 import { useSource, useWorkspace, useWritingOptions } from '../../workspace/use-workspace.ts'
@@ -46,8 +45,6 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
   const [notice, setNotice] = useState('')
   /** The canceled messages by id, and whether each has become a draft again. */
   const [restored, setRestored] = useState(new Map<string, boolean>())
-  const refresh = useRef<HTMLSpanElement>(null)
-  useRestoreFocus(refresh, loading, () => () => null)
 
   const reset = (change: () => void) => {
     change()
@@ -88,11 +85,9 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <small>Times shown in {timeZoneName(localTimeZone())}.</small>
-          <span ref={refresh}>
-            <button type="button" disabled={loading || busy} onClick={() => reset(() => setRefreshes(refreshes + 1))}>
-              Refresh
-            </button>
-          </span>
+          <button type="button" disabled={loading || busy} onClick={() => reset(() => setRefreshes(refreshes + 1))}>
+            Refresh
+          </button>
         </>
       }
     >

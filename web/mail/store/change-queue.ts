@@ -87,7 +87,7 @@ export async function changeMessages(
   })
   core.changeQueue.push(...changes.map(({ change }) => change))
   const pending = changes.flatMap(({ change }) => change.pending ?? [])
-  core.page.keepFocus(() => showPending(core, pending, options.next))
+  showPending(core, pending, options.next)
   core.workspace.changes.run('mail', () => sendQueue(core))
   return Promise.all(changes.map(({ promise }) => promise))
 }

@@ -97,7 +97,7 @@ export async function runInOrder<T>(
   const hide = () =>
     core.set({ pendingChanges: core.state.pendingChanges.filter((change) => !pending.includes(change)) })
   const release = page.addUnsavedWork()
-  page.keepFocus(() => showPending(core, pending, options.next))
+  showPending(core, pending, options.next)
   try {
     await Promise.all([needed, ...earlier])
     let result: Promise<T> | undefined

@@ -22,8 +22,6 @@ export interface StorePage extends Environment {
   focusRow(id: string): void
   /** Allows opening a message again that has crashed the page. */
   forgetCrash(contentId: string): void
-  /** Runs a change that may remove the focused row. The focus then moves to a row beside it. */
-  keepFocus(change: () => void): void
 }
 
 /** The open message after it was marked read in a list of unread mail. Its row stays until another one is selected. */

@@ -3,7 +3,6 @@ import { pageEnvironment } from '../../lib/environment.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { conversationGrouping, listDensity, messageListTags, messageTags, readingLayout } from '../preferences.ts'
 import { readingPreferences } from '../reading-preferences.ts'
-import { keepFocus } from '../workspace-focus.ts'
 import type { StorePage } from './core.ts'
 import { savedSearchChanges } from './saved-searches.ts'
 
@@ -26,7 +25,6 @@ export const storePage: StorePage = {
       for (const end of unsubscribes) end()
     }
   },
-  keepFocus,
   focusRow(id) {
     const row = document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-scroll-id="${CSS.escape(id)}"]`)
     row?.focus()

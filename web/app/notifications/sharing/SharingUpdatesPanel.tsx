@@ -13,7 +13,6 @@ import { useStore } from '../../../lib/use-store.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { LoadMore } from '../../../ui/LoadMore.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../../ui/use-restore-focus.ts'
 import { useTask } from '../../../ui/use-task.ts'
 import { PagedList } from '../../../workspace/paged-list.ts'
 import type { SharedItem } from '../../connection-state.ts'
@@ -40,9 +39,6 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   const [pending, setPending] = useState<NamedShareNotice>()
   const isLoading = !expired && (loading || loadingMore || busy)
   const failure = task.error || error
-
-  const panel = useRef<HTMLDivElement>(null)
-  useRestoreFocus(panel, isLoading, () => () => null)
 
   const start = useEffectEvent(open)
   const cancelTask = useEffectEvent(task.cancel)
@@ -81,7 +77,7 @@ export function SharingUpdatesPanel({ session, accountId, expired }: SharingUpda
   }
 
   return (
-    <div ref={panel} className="sharing-updates">
+    <div className="sharing-updates">
       <div className="button-row">
         <button type="button" disabled={expired || isLoading} onClick={refresh}>
           Refresh sharing updates

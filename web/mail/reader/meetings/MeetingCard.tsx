@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useRef, useState } from 'react'
+import { Fragment, type ReactNode, useState } from 'react'
 import type { EventSummary } from '../../../../shared/calendar/calendar.ts'
 import type { MailCalendarItem } from '../../../../shared/calendar/calendar-mail.ts'
 import { canWriteAccount } from '../../../events/calendar-rights.ts'
@@ -11,7 +11,6 @@ import { descriptionAsText } from '../../../safe-html/description-text.ts'
 import { linkifyText } from '../../../safe-html/linkify-text.tsx'
 import { Icon, type IconName } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
-import { useFocusNeighbor } from '../../../ui/use-focus-neighbor.ts'
 import { useMail } from '../../use-mail.ts'
 import { AddMeetingToCalendar } from './AddMeetingToCalendar.tsx'
 import { MeetingCancellationPanel } from './MeetingCancellationPanel.tsx'
@@ -43,8 +42,6 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onResponded }: M
   const { event, method, organizer, locations, reason } = item
   const warning = useSenderWarning(item)
   const [note, setNote] = useState('')
-  const card = useRef<HTMLElement>(null)
-  useFocusNeighbor(card)
   const updated = (note: string) => {
     setNote(note)
     onUpdated()
@@ -53,7 +50,7 @@ export function MeetingCard({ item, version, onOpen, onUpdated, onResponded }: M
   const clearNote = () => setNote('')
   const kind = method === 'request' ? 'Invitation' : 'Calendar entry'
   return (
-    <article ref={card} className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
+    <article className="meeting-card" data-method={method} aria-label={`${kind}: ${event.title}`}>
       <CalendarPage event={event} />
       <div className="meeting-facts">
         <p className="meeting-kind">

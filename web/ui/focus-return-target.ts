@@ -1,0 +1,113 @@
+import { CLASS } from './class-names.ts'
+import { focusableIn } from './focusable.ts'
+
+/** The rows of the lists in the current section. */
+const ROW = '[data-scroll-id]:not([hidden] *)'
+const CHECKED_ROW = `${ROW}:is(:has(:checked), :checked + *)`
+const OPEN_ROW = `${ROW}:is([aria-current="true"], [aria-pressed="true"])`
+const GROUP = 'article, aside, fieldset, footer, header, section'
+/** What can't be used, even if it still has the focus. The reader has it so that the keyboard scrolls the message. */
+const UNUSABLE = `:disabled, .${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
+
+export function isUsable(element: Element): boolean {
+  return element.isConnected && !element.matches(UNUSABLE)
+}
+
+/**
+ * Returns a function that finds the element to focus later: the element itself or, if it was removed, the nearest one.
+ * Many buttons, such as "Delete", act on the checked or open row of a list. When that is closed or removed, the focus
+ * goes to this row or to the one that has taken its place.
+ */
+export function focusReturnTarget(element: Element | null): () => HTMLElement | null {
+  if (!(element instanceof HTMLElement) || element === document.body) return () => null
+  const place = placeOf(element)
+  const group = element.closest(GROUP)
+  const row = rowFor(element)
+  const rowPlace = row && placeOf(row)
+  const isForOpenRow = row?.matches(OPEN_ROW) && !row.contains(element)
+  return () => {
+    // While another row is being opened, the control is only disabled.
+    if (element.isConnected && (isUsable(element) || !row || rowFor(element))) return element
+    const removedRowPlace = row?.isConnected ? null : rowPlace
+    if (isInLoadingList(removedRowPlace ?? place)) return null
+    if (!removedRowPlace) return element.isConnected ? row : nearestControl(place, group, row)
+    // The next row may be open now, or the same one with another id, such as a draft that was saved.
+    const openRow = isForOpenRow ? rowFor(areaOf(place)) : null
+    return openRow ?? rowAt(removedRowPlace) ?? nearestControl(place, group)
+  }
+}
+
+/** Returns the row that contains the control, or the one that it acts on. */
+function rowFor(element: Element): HTMLElement | null {
+  const ownRow = element.closest<HTMLElement>(ROW)
+  if (ownRow) return ownRow
+  const rows = [CHECKED_ROW, OPEN_ROW].flatMap((selector) => [...document.querySelectorAll<HTMLElement>(selector)])
+  for (let area: Element | null = element; area && rows.length > 0; area = area.parentElement) {
+    const row = rows.find((each) => area!.contains(each))
+    if (row) return row
+  }
+  return null
+}
+
+/** Browsers update a range: after the element was removed, it is where that was. */
+function placeOf(element: Element): Range {
+  const place = document.createRange()
+  place.selectNode(element)
+  return place
+}
+
+function areaOf({ startContainer: container }: Range): Element {
+  return container instanceof Element ? container : document.body
+}
+
+/** Whether one of the new rows will get the focus. */
+function isInLoadingList(place: Range): boolean {
+  return areaOf(place).closest('.scroller')?.ariaBusy === 'true'
+}
+
+/** Returns the row after the place in its list, otherwise the last one. */
+function rowAt(place: Range): HTMLElement | null {
+  const rows = [...(areaOf(place).closest('.scroller')?.querySelectorAll(ROW) ?? [])]
+  const row = rows.at(rows.findIndex((each) => place.comparePoint(each, 0) > 0))
+  return row ? focusableIn(row) : null
+}
+
+/** Returns the nearest control of the dialog or the group, otherwise the row or, without one, the first of a list. */
+function nearestControl(place: Range, group: Element | null, row?: HTMLElement | null): HTMLElement | null {
+  const area = areaOf(place)
+  const nodes = [...nodesAround(place)]
+  const groupNodes = nodes.filter((node) => (area.closest('dialog') ?? group)?.contains(node))
+  return firstControl(groupNodes) ?? (row && focusableIn(row)) ?? firstRow(area) ?? firstControl(nodes)
+}
+
+function firstControl(nodes: Node[]): HTMLElement | null {
+  for (const node of nodes) {
+    const control = node instanceof Element ? focusableIn(node) : null
+    if (control) return control
+    // All its controls may be disabled at the moment.
+    if (node instanceof HTMLDialogElement) return node
+  }
+  return null
+}
+
+function firstRow(element: Element): HTMLElement | null {
+  for (let area: Element | null = element; area && area !== document.body; area = area.parentElement) {
+    const row = [...area.querySelectorAll(ROW)].find((each) => each.checkVisibility())
+    if (row) return focusableIn(row)
+  }
+  return null
+}
+
+/** The body has dialogs, menus and the page itself. When one of them is removed, none of the others is near. */
+function* nodesAround({ startContainer, startOffset }: Range): Generator<Node> {
+  if (startContainer === document.body) return
+  const { childNodes } = startContainer
+  if (childNodes[startOffset]) yield childNodes[startOffset]
+  yield* withPrecedingSiblings(childNodes[startOffset - 1] ?? null)
+  for (let ancestor: Node | null = startContainer; ancestor !== document.body; ancestor = ancestor!.parentNode)
+    yield* withPrecedingSiblings(ancestor)
+}
+
+function* withPrecedingSiblings(node: Node | null): Generator<Node> {
+  for (let each = node; each; each = each.previousSibling) yield each
+}

@@ -1,0 +1,102 @@
+import { useState } from 'react'
+import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { Modal } from './Modal.tsx'
+import { recoverFocus } from './recover-focus.ts'
+
+recoverFocus()
+
+function Reply() {
+  const [hasNotice, setNotice] = useState(true)
+  return (
+    <Modal labelledBy="" className="">
+      <textarea />
+      <select>
+        <option>Ada</option>
+        <option>Ben</option>
+      </select>
+      <p>This message was sent to another address.</p>
+      <div>
+        {hasNotice && (
+          <button type="button" onClick={() => setNotice(false)}>
+            Keep current
+          </button>
+        )}
+      </div>
+    </Modal>
+  )
+}
+
+test('somebody who has closed a notice with the mouse goes on writing, instead of changing the sender', async () => {
+  const page = await render(<Reply />)
+  const text = page.getByRole('textbox')
+  await text.fill('Hello')
+  await page.getByRole('button').click()
+  await userEvent.keyboard(' Ben')
+  await expect.element(text).toHaveValue('Hello Ben')
+})
+
+test('a removed control leaves the focus to the one before it, not to the first one of the dialog', async () => {
+  const page = await render(<Reply />)
+  ;(page.getByRole('button').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('combobox')).toHaveFocus()
+})
+
+interface MailProps {
+  rows?: string[]
+  open?: string
+  checked?: string[]
+  busy?: boolean
+}
+
+function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy }: MailProps) {
+  return (
+    <>
+      <button type="button">Unread</button>
+      <div className="scroller" aria-busy={busy}>
+        {rows.map((row) => (
+          // biome-ignore lint/a11y/noNoninteractiveTabindex: like the rows of messages
+          <div key={row} tabIndex={0} data-scroll-id={row} aria-current={row === open || undefined}>
+            {row}
+            <input type="checkbox" readOnly checked={checked.includes(row)} />
+          </div>
+        ))}
+      </div>
+      {checked.length > 0 && <button type="button">Delete selected</button>}
+      <button type="button" disabled={!open}>
+        Delete
+      </button>
+    </>
+  )
+}
+
+test.each<[string, string, MailProps, MailProps, string]>([
+  ['the next row after its row was removed', 'b', {}, { rows: ['a', 'c'] }, 'c'],
+  ['the last row after the last one was removed', 'c', {}, { rows: ['a', 'b'] }, 'b'],
+  ['the next row after the open one was deleted', 'Delete', { open: 'b' }, { rows: ['a', 'c'] }, 'c'],
+  [
+    'the row after the first of those that were deleted',
+    'Delete selected',
+    { checked: ['a', 'b'] },
+    { rows: ['c'] },
+    'c',
+  ],
+  ['the row that was closed', 'Delete', { open: 'b' }, {}, 'b'],
+  ['the button while another row is open', 'Delete', { open: 'b' }, { rows: ['a', 'c'], open: 'c' }, 'Delete'],
+  ['the nearest button when the list is empty', 'a', { rows: ['a'] }, { rows: [] }, 'Unread'],
+])('the focus moves to %s', async (_, focused, before, after, expected) => {
+  const page = await render(<Mail {...before} />)
+  ;(page.getByText(focused, { exact: true }).element() as HTMLElement).focus()
+  await page.rerender(<Mail {...after} />)
+  await expect.element(page.getByText(expected, { exact: true })).toHaveFocus()
+})
+
+test('the focus waits for the new rows while a list is loading', async () => {
+  const page = await render(<Mail rows={['a']} />)
+  ;(page.getByText('a', { exact: true }).element() as HTMLElement).focus()
+  await page.rerender(<Mail rows={[]} busy />)
+  await page.rerender(<Mail rows={['b']} />)
+  await expect.element(page.getByText('b')).toHaveFocus()
+})
