@@ -1,11 +1,6 @@
 import type { FileActionResult } from '../../../shared/files/files.ts'
-import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
-import { FILES } from '../../jmap/capabilities.ts'
-import { deletedAccountIn } from '../../jmap/deleted-accounts.ts'
-import { type GuardFailures, guardedWrite } from '../../jmap/guarded-write.ts'
 import { isId } from '../../jmap/ids.ts'
-import { outcomeOf } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { onlyRemovals } from '../access-diff.ts'
@@ -22,23 +17,16 @@ import {
 import { contentRevision, type FileNode, fileKind, fileRevision } from '../file-node.ts'
 import type { FileTree } from '../file-tree.ts'
 import type { FilesJmap } from '../files-jmap.ts'
-import { type AccessUpdate, changeNestedAccess, RENAME_DUPLICATES, restoreAccess } from '../nested-access.ts'
+import { type AccessUpdate, changeNestedAccess, restoreAccess } from '../nested-access.ts'
 import { contentHash } from './content-hash.ts'
 import { DeletedAccountFailure, removeAccess } from './deleted-account.ts'
 import { findByName } from './destinations.ts'
 import { comparedProperties, prepareWrites, type SourceHashes } from './prepare-writes.ts'
 import { renameDuplicates } from './rename-duplicates.ts'
+import { sendWrites } from './send-writes.ts'
 
 /** Each attempt after the first one means that somebody else has changed the same items. */
 const MAX_ATTEMPTS = 20
-
-const REJECTIONS: Record<string, [code: string, message: string]> = {
-  alreadyExists: ['FILE_EXISTS', 'An item with this name already exists here.'],
-  nodeHasChildren: ['FILE_NOT_EMPTY', 'This folder is not empty. Move or remove its contents before deleting it.'],
-  forbidden: ['FILE_PERMISSION', 'The server no longer allows this change.'],
-  overQuota: ['FILE_QUOTA', 'This account does not have enough storage space.'],
-  invalidProperties: ['INVALID_FILE_ACTION', 'The server rejected this name or destination.'],
-}
 
 type Outcome = FileActionResult | Failure
 /** Checks the contents of a file after the mail server has confirmed the change. */
@@ -204,8 +192,8 @@ export class FileWriter {
 
   async #writeAll(writes: PreparedFileWrite[]): Promise<[PreparedFileWrite, Outcome | ContentCheck][]> {
     if (writes.length === 0) return []
-    const response = await this.#send(writes)
-    const outcomes = writes.map((write, index) => [write, parseOutcome(write, response, index)] as const)
+    const sent = await sendWrites(this.files, writes)
+    const outcomes = writes.map((write, index) => [write, sent[index]!] as const)
     try {
       for (const [write, id] of outcomes)
         if (write.create && typeof id === 'string') {
@@ -233,32 +221,6 @@ export class FileWriter {
       if (error instanceof Failure && error.status === 401) throw error
       throw outcomeUnknown()
     }
-  }
-
-  async #send(writes: PreparedFileWrite[]): Promise<JsonObject> {
-    const { connection, account } = this.files
-    // If only the contents change, the file keeps its name, unless another program has created a second file with that
-    // name.
-    const nameOptions = writes.every(({ change }) => change.kind === 'replace') ? RENAME_DUPLICATES : { onExists: null }
-    const args: JsonObject = { onDestroyRemoveChildren: false, ...nameOptions }
-    // Not needed to create items, since the mail server itself rejects a second one with the same name.
-    if (writes.some(({ create, between }) => !create || between)) args.ifInState = writes[0]!.state
-    const create = writes.flatMap((write, index) => (write.create ? [[creationId(index), write.create]] : []))
-    const update = writes.flatMap((write) => (write.update ? [[itemId(write), write.update]] : []))
-    const destroy = writes.flatMap((write) => (write.create || write.update ? [] : itemId(write)))
-    if (create.length > 0) args.create = Object.fromEntries(create)
-    if (update.length > 0) args.update = Object.fromEntries(update)
-    if (destroy.length > 0) args.destroy = destroy
-    const call = { method: 'FileNode/set', accountId: account.id, args, using: [FILES], callId: 'file-write' }
-    const failures: GuardFailures = {
-      changed: () => new WriteConflict(),
-      noResponse: outcomeUnknown,
-      methodError: (type) =>
-        ['forbidden', 'accountReadOnly'].includes(type)
-          ? new Failure(403, 'FILE_PERMISSION', 'The server no longer allows this change.')
-          : undefined,
-    }
-    return guardedWrite(connection, call, failures, { ids: writes.flatMap(({ between }) => between ?? []) })
   }
 
   #checkResult(write: PreparedFileWrite, id: string, tree: FileTree): Outcome | ContentCheck {
@@ -333,13 +295,6 @@ function sharedItems(change: FileChange): string[] {
   return [change.kind === 'copy' ? null : idOf(change), parentId].filter(isId)
 }
 
-const creationId = (index: number) => `item${index}`
-
-function itemId({ change }: PreparedFileWrite): string {
-  if ('id' in change) return change.id
-  throw new Error('A new item has no id yet.')
-}
-
 function hasExpectedProperties({ change, desired }: PreparedFileWrite, node: FileNode): boolean {
   // Replacing the contents doesn't change the name or the folder.
   const destination = change.kind === 'replace' && { name: desired?.name, parentId: desired?.parentId }
@@ -349,30 +304,4 @@ function hasExpectedProperties({ change, desired }: PreparedFileWrite, node: Fil
 function falseUnlessSignedOut(error: unknown): false {
   if (error instanceof Failure && error.status === 401) throw error
   return false
-}
-
-/** Returns the id of the changed item, or a failure if the mail server hasn't confirmed the change. */
-function parseOutcome(write: PreparedFileWrite, response: JsonObject, index: number): string | Failure {
-  const key = write.create ? creationId(index) : itemId(write)
-  const rejection = outcomeOf(response, write.create ? 'notCreated' : write.update ? 'notUpdated' : 'notDestroyed', key)
-  if (rejection) {
-    const deletedId = deletedAccountIn(rejection.value)
-    if (deletedId) return new DeletedAccountFailure(deletedId)
-    const type = isObject(rejection.value) ? String(rejection.value.type) : ''
-    // Another program has just deleted it.
-    if (type === 'notFound') return itemChanged()
-    const [code, message] = REJECTIONS[type] ?? [
-      'FILE_REJECTED',
-      'The server rejected this change. Refresh and check the item.',
-    ]
-    return new Failure(409, code, message)
-  }
-  if (write.create) {
-    const created = outcomeOf(response, 'created', key)?.value
-    return isObject(created) && isId(created.id) ? created.id : outcomeUnknown()
-  }
-  const isDone = write.update
-    ? outcomeOf(response, 'updated', key) !== undefined
-    : Array.isArray(response.destroyed) && response.destroyed.includes(key)
-  return isDone ? key : outcomeUnknown()
 }
