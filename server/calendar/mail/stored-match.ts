@@ -129,14 +129,19 @@ export function matchFor(
   if (!event) return { match: null, reason }
   const organizer = organizerOf(entry)
   const method = methodOf(entry)
-  const isRequest = method === 'request'
   // Such as when the user has handed a series over to a colleague, who now invites them.
-  if (isRequest && organizer && !organizerOf(event)) return { match: null, reason: OWN_ENTRY_REASON }
+  if (method === 'request' && organizer && !organizerOf(event)) return { match: null, reason: OWN_ENTRY_REASON }
   if (organizer && organizer !== organizerOf(event))
     return {
       match: null,
       reason: 'The calendar entry names a different organizer. This message has not changed it.',
     }
+  const result = (canRespond: boolean, isCurrent: boolean, reason = '') => ({
+    match: { accountId: calendars.accountId, event: eventSummary(event), canRespond, isCurrent },
+    reason,
+  })
+  if (reason) return result(false, true, reason)
+
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
   const messageTime = messageTimeOf(overrideAt(event, event.recurrenceId))
@@ -144,22 +149,15 @@ export function matchFor(
   const isSameVersion = !hasOwnSequence || (!isOlder && (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isSameTime = hasSameTimeAndTitle(entry, event)
   const isSame = isSameTime && isSameVersion
-  const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
-  // Somebody else had forwarded their own invitation before.
-  const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
-  return {
-    match: {
-      accountId: calendars.accountId,
-      event: eventSummary(event),
-      canRespond: isRequest && isSame && isOpen && !isNewGuest && !reason,
-      isCurrent: reason !== '' || isOlder || (isSame && hasSameDetails(entry, event) && !isNewGuest),
-    },
-    reason:
-      reason ||
-      (isRequest && !isSame && UPDATE_REASON) ||
-      (method === 'publish' && !isSameTime && (isOlder ? UPDATE_REASON : OTHER_TIME_REASON)) ||
-      '',
+  const isCurrent = isOlder || (isSame && hasSameDetails(entry, event))
+  if (method === 'request') {
+    const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
+    // Somebody else had forwarded their own invitation before.
+    const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
+    return result(isSame && isOpen && !isNewGuest, isOlder || (isCurrent && !isNewGuest), isSame ? '' : UPDATE_REASON)
   }
+  if (method !== 'publish' || isSameTime) return result(false, isCurrent)
+  return result(false, isCurrent, isOlder ? UPDATE_REASON : OTHER_TIME_REASON)
 }
 
 function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
