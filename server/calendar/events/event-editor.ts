@@ -12,7 +12,7 @@ import { withoutLoneOrganizer } from '../entries/series-guests.ts'
 import { areGuestsStored, attendeePatch } from '../guests/calendar-attendees.ts'
 import { updateOwnCopy } from '../guests/own-copy.ts'
 import { isLocalTime } from '../local-time.ts'
-import { eventGone, isCalendarId } from '../reading/calendars.ts'
+import { eventGone, isCalendarId, isNewUid } from '../reading/calendars.ts'
 import { removeChangedDay } from '../reading/changed-days.ts'
 import { differences } from '../reading/event-changes.ts'
 import { exceptionsAfterChange, exceptionWith } from '../recurrence/series-exceptions.ts'
@@ -52,13 +52,12 @@ const isChangeOf = record<Change>({
 })
 /** Mail servers list the occurrences of at most one year in a response. */
 const HALF_YEAR_DAYS = 179
-const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 function isChange(action: unknown): action is Change & JsonObject {
   if (!isChangeOf(action)) return false
   const { kind, id, uid, revision, scope, selectionId, recurrenceId } = action
   if (scope === 'occurrence' && !(isCalendarId(selectionId) && isLocalTime(recurrenceId))) return false
-  return id ? isRevision(revision) : kind === 'save' && NEW_UID.test(uid)
+  return id ? isRevision(revision) : kind === 'save' && isNewUid(uid)
 }
 
 const MAX_ATTEMPTS = 4
@@ -96,7 +95,7 @@ export class EventEditor {
   ): Promise<EventEditorView> {
     const { uid, recurrenceId, scope: requestedScope } = expected
     const isValidScope = requestedScope === 'series' || requestedScope === 'occurrence'
-    const selectionId = requestedId === '' && NEW_UID.test(uid) ? await this.#idOf(uid) : requestedId
+    const selectionId = requestedId === '' && isNewUid(uid) ? await this.#actions.idOf(uid, eventChanged) : requestedId
     if (selectionId === undefined)
       throw new Failure(404, 'EVENT_MISSING', 'This event is not in the calendar yet. Save it again.')
     if (
@@ -190,15 +189,8 @@ export class EventEditor {
   /** A new event may already exist, if the response to a first attempt never arrived. */
   async #readStored({ id: knownId, uid }: Change): Promise<{ id: string | undefined; snapshot: Snapshot }> {
     if (knownId !== undefined) return { id: knownId, snapshot: await this.#actions.snapshot(knownId) }
-    const id = await this.#idOf(uid)
+    const id = await this.#actions.idOf(uid, eventChanged)
     return { id, snapshot: id === undefined ? { state: '', list: [] } : await this.#actions.snapshot(id) }
-  }
-
-  async #idOf(uid: string): Promise<string | undefined> {
-    const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
-    const { ids } = await this.#actions.calendars.call('CalendarEvent/query', args)
-    if (!Array.isArray(ids) || ids.length > 1) throw eventChanged()
-    return ids[0]
   }
 
   async #create(action: Change & JsonObject): Promise<EventActionResult> {

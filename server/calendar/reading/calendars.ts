@@ -128,6 +128,11 @@ export function isCalendarId(value: unknown): value is string {
   return isNonEmptyString(value, MAX_ID_LENGTH)
 }
 
+/** Whether a uid is one that the page generates for a new event or task. */
+export function isNewUid(value: unknown): value is string {
+  return typeof value === 'string' && /^urn:uuid:[0-9a-f-]{36}$/.test(value)
+}
+
 export const eventGone = () =>
   new Failure(404, 'EVENT_GONE', 'This event is no longer available. Refresh the calendar.')
 

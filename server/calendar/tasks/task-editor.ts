@@ -4,12 +4,11 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { destroyObject, type WriteFailures } from '../../jmap/object-write.ts'
-import { isIdList } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision } from '../../lib/revision.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { hasGuests } from '../entries/series-guests.ts'
-import { isCalendarId } from '../reading/calendars.ts'
+import { isCalendarId, isNewUid } from '../reading/calendars.ts'
 import { differences, eventFingerprint } from '../reading/event-changes.ts'
 import { reducedSource } from '../reading/task-source.ts'
 import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
@@ -18,8 +17,6 @@ import { withDueTimes } from './task-exceptions.ts'
 import { editableTask, statusMembers, TAKES_NO_TIME, taskCanonical, taskFields } from './task-fields.ts'
 import { tasksChanged } from './task-list.ts'
 import { keepsReminders } from './task-reminders.ts'
-
-const NEW_UID = /^urn:uuid:[0-9a-f-]{36}$/
 
 const ALLOWED_MEMBERS = [
   'kind',
@@ -61,7 +58,7 @@ const isChangeOf = record<Change>({
 function isChange(action: unknown): action is Change & JsonObject {
   if (!isChangeOf(action) || !Object.keys(action).every((name) => ALLOWED_MEMBERS.includes(name))) return false
   const { id, kind, uid, revision } = action
-  return id === undefined ? kind === 'save' && NEW_UID.test(uid) : isRevision(revision)
+  return id === undefined ? kind === 'save' && isNewUid(uid) : isRevision(revision)
 }
 
 const unverified = () =>
@@ -100,8 +97,8 @@ export class TaskEditor {
 
   /** `requestedId` is empty for a task that was just created, since the page only knows its UID. */
   async taskEditor(requestedId: unknown, uid: unknown): Promise<TaskEditorView> {
-    const isNew = requestedId === '' && typeof uid === 'string' && NEW_UID.test(uid)
-    const id = isNew ? await this.#idOf(uid) : requestedId
+    const isNew = requestedId === '' && isNewUid(uid)
+    const id = isNew ? await this.#actions.idOf(uid, tasksChanged) : requestedId
     if (id === undefined) throw new Failure(404, 'TASK_MISSING', 'This task is not in the calendar yet. Save it again.')
     if (!isCalendarId(id) || !isCalendarId(uid)) throw new Failure(400, 'INVALID_TASK', 'Choose a task.')
     const { list } = await this.#actions.snapshot(id)
@@ -133,7 +130,7 @@ export class TaskEditor {
     if (!isChange(action)) throw new Failure(400, 'INVALID_TASK', 'Reload the task before changing it.')
     const isNew = action.id === undefined
     if (isNew) this.#desired(action, {})
-    const id = action.id ?? (await this.#idOf(action.uid))
+    const id = action.id ?? (await this.#actions.idOf(action.uid, tasksChanged))
     const snapshot = await this.#actions.snapshot(...(id === undefined ? [] : [id]))
     const stored = snapshot.list.find((task) => task.id === id)
     if (!stored) {
@@ -146,13 +143,6 @@ export class TaskEditor {
     if (!isNew && isSeries(stored) && action.scope !== 'series')
       throw wrongScope('Choose the entire task series before saving or deleting it.')
     return action.kind === 'delete' ? this.#delete(action, stored, snapshot) : this.#change(action, stored, snapshot)
-  }
-
-  async #idOf(uid: string): Promise<string | undefined> {
-    const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
-    const { ids } = await this.#actions.calendars.call('CalendarEvent/query', args)
-    if (!isIdList(ids) || ids.length > 1) throw tasksChanged()
-    return ids[0]
   }
 
   #desired(action: JsonObject, stored: JsonObject): JsonObject {

@@ -17,7 +17,7 @@ import {
   type WriteResult,
   type WriteTarget,
 } from '../../jmap/object-write.ts'
-import { objectIn } from '../../jmap/responses.ts'
+import { isIdList, objectIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts, remindersForbidden } from '../entries/calendar-alerts.ts'
@@ -116,6 +116,14 @@ export class CalendarActions {
       if (await this.calendars.areSame([baseId], state, snapshot.state)) return { row, base, snapshot }
     }
     throw eventChanged()
+  }
+
+  /** Returns the id of the entry with a uid, if there is one. Throws `changedError` if there are several. */
+  async idOf(uid: string, changedError: () => Failure): Promise<string | undefined> {
+    const args = { filter: { uid }, expandRecurrences: false, limit: 2 }
+    const { ids } = await this.calendars.call('CalendarEvent/query', args)
+    if (!isIdList(ids) || ids.length > 1) throw changedError()
+    return ids[0]
   }
 
   /** Reads events with all their members, on which revisions depend. */
