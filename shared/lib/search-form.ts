@@ -23,6 +23,11 @@ export function toSearchForm(text: string): string {
   return simpleText.replace(SPECIAL_LETTERS, (letter) => TYPED_FORMS[letter]!)
 }
 
+/** Returns a search in that form, without the punctuation at its end, as in a dictated "Amy Ross.". */
+export function toSearchText(search: string): string {
+  return toSearchForm(search.trim()).replace(/[.,]+$/, '')
+}
+
 /**
  * Returns the words of a search in that form, without the punctuation after them, as in "Ross, Amy" or a dictated
  * "Amy Ross.".

@@ -1,6 +1,6 @@
 import type { FileItem, FilePage, FolderName } from '../../shared/files/files.ts'
 import { FILE_SORTS } from '../../shared/files/files.ts'
-import { toSearchForm } from '../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchText } from '../../shared/lib/search-form.ts'
 import type { FilesSource } from '../api/files-source.ts'
 import { initialAccount } from '../api/initial-account.ts'
 import { ApiError } from '../api/request.ts'
@@ -357,7 +357,7 @@ export class Files extends Store<FilesState> {
     const ids = this.#collectionIds()
     const { items, unavailable, writable, uploadLimit } = await source.collection(accountId, ids, signal)
     if (!signal.aborted) this.library.prune(unavailable)
-    const text = toSearchForm(query.trim())
+    const text = toSearchText(query)
     const matches = items.filter(({ name }) => toSearchForm(name).includes(text))
     const byCollectionOrder = (one: FileItem, other: FileItem) => ids.indexOf(one.id) - ids.indexOf(other.id)
     const bySort = (one: FileItem, other: FileItem) => compareFiles(one, other, sort, descending)

@@ -37,7 +37,7 @@ describe.each([false, true])('current form: %s', (isCurrentForm) => {
     expect(names(work.items)).toEqual(['b.txt', 'é "1" \\.txt', 'Plans'])
     expect(names((await list('Work', { query: 'e\u0301 "1" \\' })).items)).toEqual(['é "1" \\.txt'])
     // Macs store accents as separate characters.
-    expect(names((await list('Work/Plans', { query: 'ÉT' })).items)).toEqual(['e\u0301tude'])
+    expect(names((await list('Work/Plans', { query: 'ÉT.' })).items)).toEqual(['e\u0301tude'])
     const empty = await list('Work/Plans/Boat house')
     expect(empty).toMatchObject({ items: [], mayCreate: true, nextPosition: null })
     expect(empty.breadcrumbs.map(({ name }) => name)).toEqual(['Work', 'Plans', 'Boat house'])

@@ -1,6 +1,6 @@
 import { FILE_SORTS, type FileListOptions, type FileSort } from '../../../shared/files/files.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { toSearchForm } from '../../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchText } from '../../../shared/lib/search-form.ts'
 import { decodeFileName } from '../../jmap/file-names.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { FilesJmap } from '../files-jmap.ts'
@@ -27,7 +27,7 @@ export function folderFilter(parentId?: string): JsonObject {
  * never encoded. As this may match too many names, use `nameMatcher` afterwards.
  */
 export function namePattern(text: string): string {
-  return `*${toSearchForm(text.trim()).replace(/[^bfmpqvx\d_.~-]+/g, '*')}*`
+  return `*${toSearchText(text).replace(/[^bfmpqvx\d_.~-]+/g, '*')}*`
 }
 
 /**
@@ -36,7 +36,7 @@ export function namePattern(text: string): string {
  */
 export function nameMatcher(text = ''): (node: JsonObject) => boolean {
   // The parts are matched separately, since a single expression with many of them could take forever.
-  const parts = toSearchForm(text.trim()).split('*')
+  const parts = toSearchText(text).split('*')
   const expressions = parts.map((part) => new RegExp(RegExp.escape(part).replaceAll('\\?', '.'), 'gsu'))
   return ({ name }) => {
     const searchedName = toSearchForm(decodeFileName(name))

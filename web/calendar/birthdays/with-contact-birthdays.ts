@@ -1,6 +1,6 @@
 import type { EventRange } from '../../../shared/calendar/calendar.ts'
 import { birthdayOccurrences, type ContactBirthday } from '../../../shared/contacts/birthdays.ts'
-import { toSearchForm } from '../../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchText } from '../../../shared/lib/search-form.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { dateOf } from '../../lib/calendar-dates.ts'
 import {
@@ -46,7 +46,7 @@ function birthdayEvents(
   { after, before, query = '' }: EventRange,
 ): BirthdayEvent[] {
   if (!birthdays) return []
-  const searchText = toSearchForm(query.trim())
+  const searchText = toSearchText(query)
   return birthdayOccurrences(birthdays.items, dateOf(after), dateOf(before))
     .filter(({ name }) => toSearchForm(name).includes(searchText))
     .map((occurrence) => birthdayEvent(birthdays.accountId, occurrence))

@@ -1,6 +1,6 @@
 import type { CalendarItem, EventRange } from '../../../shared/calendar/calendar.ts'
 import type { FeedEvents, FeedRange, FeedSubscription } from '../../../shared/calendar/calendar-feeds.ts'
-import { toSearchForm } from '../../../shared/lib/search-form.ts'
+import { toSearchForm, toSearchText } from '../../../shared/lib/search-form.ts'
 import type { CalendarSource } from '../../api/calendar-source.ts'
 import { type Clock, pause } from '../../lib/clock.ts'
 import { errorMessage } from '../../lib/error-message.ts'
@@ -306,7 +306,7 @@ function feedNotices({ feed: { id, name }, result: { response, error } }: FeedRe
 function feedEvents(accountId: string, { feed, result: { response } }: FeedRequest, query: string): SubscribedEvent[] {
   if (!response) return []
   const { lastSuccessAt, stale } = 'stale' in response ? response : { lastSuccessAt: 0, stale: false }
-  const searchText = toSearchForm(query.trim())
+  const searchText = toSearchText(query)
   return response.events
     .filter(({ title, description, location }) =>
       toSearchForm(`${title} ${description} ${location}`).includes(searchText),
