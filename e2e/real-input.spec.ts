@@ -223,6 +223,23 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await expect(page.getByRole('heading', { name: 'pond-sketch.png' })).toBeVisible()
 })
 
+test('a click into selected text ends the selection even if the mouse moves a little', async ({ page }) => {
+  await button(page, 'Compose new message').click()
+  const text = page.getByLabel('Message body')
+  await text.click()
+  await page.keyboard.type('Water')
+  for (const isFormatted of [false, true]) {
+    if (isFormatted) await button(page, 'Formatting').click()
+    await text.press('Control+A')
+    const { x, y } = (await text.boundingBox())!
+    await page.mouse.move(x + 30, y + 30)
+    await page.mouse.down()
+    await page.mouse.move(x + 40, y + 30, { steps: 4 })
+    await page.mouse.up()
+    await expect.poll(() => page.evaluate(() => String(getSelection()))).toBe('')
+  }
+})
+
 test('a click on "Call" counts even if the mouse moves a little', async ({ page }) => {
   await button(page, 'Contacts').click()
   await page.getByText('Ebba Ekdahl').click()

@@ -1,9 +1,18 @@
 import { controlOf } from './control-state.ts'
 
 const TOGGLES = '[type="checkbox"], [type="radio"]'
+/** A shaking hand moves the mouse this far during a click. */
+const CLICK_PX = 15
+
+/** Whether the mouse was moved so little that people may have wanted to click. */
+export function isUnsteadyClick(press: MouseEvent, { clientX, clientY }: MouseEvent): boolean {
+  return Math.hypot(clientX - press.clientX, clientY - press.clientY) < CLICK_PX
+}
 
 /** Lets people click while the mouse moves a little. */
 export function acceptUnsteadyClicks(): void {
+  let textDrag: DragEvent | undefined
+
   // Otherwise, Chromium selects the name of a checkbox instead, and Firefox ignores the click.
   window.addEventListener('mousedown', (event) => {
     const control = event.target instanceof Element ? event.target.closest('label')?.control : null
@@ -13,5 +22,29 @@ export function acceptUnsteadyClicks(): void {
   window.addEventListener('dragstart', (event) => {
     const element = event.composedPath().find((target) => target instanceof Element)
     if (controlOf(element ?? null) || element?.closest('.message-row')) event.preventDefault()
+    const isText = !(event.target instanceof HTMLElement && event.target.draggable)
+    textDrag = isText && !event.defaultPrevented ? event : undefined
   })
+  // Otherwise, selected text is dropped on itself and stays selected, and the next letter would replace all of it.
+  const drop = (event: DragEvent) => {
+    if (!textDrag || !isUnsteadyClick(textDrag, event)) return
+    event.preventDefault()
+    event.stopPropagation()
+  }
+  const dragEnd = (event: DragEvent) => {
+    if (textDrag && isUnsteadyClick(textDrag, event)) moveCaret(event)
+    textDrag = undefined
+  }
+  window.addEventListener('drop', drop, true)
+  window.addEventListener('dragend', dragEnd)
+}
+
+function moveCaret({ clientX, clientY }: MouseEvent): void {
+  // Safari has this function since version 26.
+  const position = document.caretPositionFromPoint?.(clientX, clientY)
+  if (!position) return
+  const { offsetNode, offset } = position
+  if (offsetNode instanceof HTMLTextAreaElement || offsetNode instanceof HTMLInputElement)
+    offsetNode.setSelectionRange(offset, offset)
+  else getSelection()?.collapse(offsetNode, offset)
 }
