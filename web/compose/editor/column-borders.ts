@@ -1,9 +1,10 @@
 import { Extension } from '@tiptap/core'
 import { Plugin, Selection } from '@tiptap/pm/state'
-import { columnResizingPluginKey } from '@tiptap/pm/tables'
+import { CellSelection, columnResizingPluginKey } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
+import { isUnsteadyClick } from '../../ui/unsteady-clicks.ts'
 
-/** A shaking hand moves the mouse this far during a click. */
+/** Dragging a border no further than this is a click. */
 const CLICK_PX = 3
 
 /**
@@ -14,23 +15,35 @@ export const ColumnBorders = Extension.create({
   name: 'columnBorders',
   // Before the table.
   priority: 200,
-  addProseMirrorPlugins: () => [
-    new Plugin({ props: { handleDOMEvents: { mousedown: placeCaret, mouseup: keepWidth } } }),
-  ],
+  addProseMirrorPlugins() {
+    let press: MouseEvent | undefined
+    const mousedown = (view: EditorView, event: MouseEvent) => {
+      press = event
+      const isAtBorder = (columnResizingPluginKey.getState(view.state)?.activeHandle ?? -1) >= 0
+      if (isAtBorder) placeCaret(view, event)
+    }
+    const mouseup = (view: EditorView, event: MouseEvent) => {
+      keepWidth(view, event)
+      const isTripleClick = event.detail > 2
+      const selectsCells = view.state.selection instanceof CellSelection && !isTripleClick && !event.shiftKey
+      // A shaking hand reaches the next cell during the click, and the next letter would replace the text of both.
+      if (press && selectsCells && isUnsteadyClick(press, event)) placeCaret(view, press)
+    }
+    return [new Plugin({ props: { handleDOMEvents: { mousedown, mouseup } } })]
+  },
 })
 
-function placeCaret(view: EditorView, { button, clientX, clientY }: MouseEvent): boolean {
-  const isAtBorder = (columnResizingPluginKey.getState(view.state)?.activeHandle ?? -1) >= 0
-  const target = isAtBorder && button === 0 && view.posAtCoords({ left: clientX, top: clientY })
-  if (!target) return false
-  view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(target.pos))))
+function placeCaret(view: EditorView, { button, clientX, clientY }: MouseEvent): void {
+  const target = button === 0 && view.posAtCoords({ left: clientX, top: clientY })
+  if (!target) return
+  // Below the text of a cell, the position can be the one after the cell.
+  const bias = target.pos > target.inside + 1 ? -1 : 1
+  view.dispatch(view.state.tr.setSelection(Selection.near(view.state.doc.resolve(target.pos), bias)))
   view.focus()
-  return false
 }
 
-function keepWidth(view: EditorView, { clientX }: MouseEvent): boolean {
+function keepWidth(view: EditorView, { clientX }: MouseEvent): void {
   const { dragging } = columnResizingPluginKey.getState(view.state) ?? {}
   if (dragging && Math.abs(clientX - dragging.startX) <= CLICK_PX)
     view.dispatch(view.state.tr.setMeta(columnResizingPluginKey, { setDragging: null }))
-  return false
 }

@@ -23,6 +23,15 @@ test('a click right beside a number puts the caret there, although the border of
   expect(written()).not.toContain('colwidth')
 })
 
+test('a click near the next cell selects no cells, even if the mouse moves a little', async () => {
+  const { text, written } = await open('<table><tr><td>Ola</td><td>80</td></tr></table>')
+  const [first, second] = text.element().querySelectorAll('td')
+  const sourcePosition = { x: first!.clientWidth - 7, y: 15 }
+  await userEvent.dragAndDrop(first!, second!, { sourcePosition, targetPosition: { x: 3, y: 15 } })
+  await userEvent.keyboard('!')
+  expect(written()).toMatch(/>Ola!<.*>80</)
+})
+
 test('the arrow keys lead to the end of the next mark in a column, to correct one after the other', async () => {
   const rows = ['Marks', 'Ola<br>15', '16', '17'].map((cell) => `<tr><td>${cell}</td><td>x</td></tr>`).join('')
   const { text, written } = await open(`<table>${rows}</table><p>Bye</p>`)
