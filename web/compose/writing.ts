@@ -8,6 +8,13 @@ import type { Workspace } from '../workspace/workspace.ts'
 import type { ReplyRequest } from '../workspace/workspace-commands.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
 import { reportUnsent } from './unfinished-sending.ts'
+import {
+  forOtherAccount,
+  inOwnAccount,
+  WRITING_UNAVAILABLE,
+  writableAccount,
+  writingOptionsOf,
+} from './writing-account.ts'
 
 /** What the user wants to write: a new message, unless `reply` or `draftId` is given. */
 export interface ComposeIntent {
@@ -43,7 +50,6 @@ interface OtherSenders {
   identities: Pick<SenderIdentity, 'id' | 'name' | 'email'>[]
 }
 
-const UNAVAILABLE = 'Writing is unavailable for this mailbox.'
 const NOT_CONNECTED = 'This mailbox is no longer connected.'
 const COMPOSER = 'composer'
 
@@ -127,7 +133,7 @@ export class Writing extends Store<WritingState> {
     const peer = this.#liveSource?.peers?.find((one) => one.key === key)
     if (!peer) throw new Error(NOT_CONNECTED)
     const options = await writingOptionsOf(peer.source)
-    if (!options.identities.some(({ id }) => id === identityId)) throw new Error(UNAVAILABLE)
+    if (!options.identities.some(({ id }) => id === identityId)) throw new Error(WRITING_UNAVAILABLE)
     await this.#open({ identityId, notice, fields }, { source: peer.source, options })
   }
 
@@ -144,7 +150,7 @@ export class Writing extends Store<WritingState> {
         if (!isLive) return
         commands.set({
           composeFrom: (messageId, fields) => this.#openFor(messageId, { fields }),
-          reply: (request) => this.#reply(request),
+          reply: (reply) => void this.#openFor(reply.message.id, { reply }),
           editDraft: (id, options) => this.#editDraft(id, options),
           isBeingSent: (id, source) => this.state.isHidden && source.mode === 'live' && isOpenIn(source, id),
         })
@@ -173,19 +179,12 @@ export class Writing extends Store<WritingState> {
     )
   }
 
-  #reply(reply: ReplyRequest): void {
-    const unified = this.#liveSource?.unified
-    this.#openFor(reply.message.id, { reply }, async () => ({
-      reply: { ...reply, message: unified?.ownMessage(reply.message) ?? reply.message },
-    }))
-  }
-
   async #editDraft(
     draftId: string,
     { source, permanentDraftId }: { source?: LiveSource; permanentDraftId?: string } = {},
   ): Promise<void> {
     if (!source) {
-      this.#openFor(draftId, { draftId, permanentDraftId }, async (_, id) => ({ draftId: id, permanentDraftId }))
+      this.#openFor(draftId, { draftId, permanentDraftId })
       return
     }
     if (!this.#liveSource || !allSources(this.#liveSource).includes(source)) throw new Error(NOT_CONNECTED)
@@ -196,11 +195,7 @@ export class Writing extends Store<WritingState> {
    * Opens the composer in the account that owns the message or, if nothing can be written there, in the user's own
    * account. Returns whether it is open.
    */
-  async #openFor(
-    messageId: string | undefined,
-    intent: ComposeIntent,
-    intentIn = async (_source: LiveSource, _id: string): Promise<ComposeIntent> => intent,
-  ): Promise<boolean> {
+  async #openFor(messageId: string | undefined, intent: ComposeIntent): Promise<boolean> {
     const { account, changes } = this.workspace
     const source = this.#liveSource
     const unified = source?.unified
@@ -213,7 +208,7 @@ export class Writing extends Store<WritingState> {
         ? (unified?.owner(messageId) ?? { source, id: messageId })
         : { source: unified?.newMessageAccount()?.source ?? unified?.defaultSource ?? source, id: '' }
       const chosen = await writableAccount(owner.source)
-      const ownerIntent = await intentIn(owner.source, owner.id)
+      const ownerIntent = unified ? inOwnAccount(intent, unified, owner.id) : intent
       const chosenIntent =
         chosen.source === owner.source ? ownerIntent : await forOtherAccount(ownerIntent, owner.source, this.workspace)
       // Senders can be created only while their account is shown by itself.
@@ -260,48 +255,6 @@ export class Writing extends Store<WritingState> {
   }
 }
 
-/**
- * Prepares a reply for another account. There, the ids of the folders belong to others, and a draft can't refer to the
- * files, so those of a forwarded message are loaded.
- */
-async function forOtherAccount(
-  intent: ComposeIntent,
-  source: LiveSource,
-  { notices }: Workspace,
-): Promise<ComposeIntent> {
-  const { reply } = intent
-  if (!reply) return intent
-  const message = { ...reply.message, mailboxIds: {} }
-  if (reply.mode !== 'forward') return { ...intent, reply: { ...reply, message } }
-  if (message.forwardAttachments.length) notices.notify('Loading the attached files…')
-  const files: File[] = []
-  for (const { partId, name, type } of message.forwardAttachments) {
-    const { blob } = await source.attachment!(message.id, partId)
-    files.push(new File([blob], name, { type }))
-  }
-  const withoutFiles = { ...message, hasAttachment: false, files: [], forwardAttachments: [] }
-  return { ...intent, files, reply: { ...reply, message: withoutFiles } }
-}
-
 function isOpenIn({ draftScope }: LiveSource, id: string): boolean {
   return IN_TAB_DRAFTS.get(draftScope)?.draft.id === id
-}
-
-/** Returns the user's own account if nothing can be written in this one. */
-async function writableAccount(source: LiveSource): Promise<{ source: LiveSource; options: WritingOptions }> {
-  const options = await readWritingOptions(source)
-  if (options?.draftsEnabled) return { source, options }
-  const chosen = source.ownAccount ?? source
-  return { source: chosen, options: await writingOptionsOf(chosen) }
-}
-
-async function writingOptionsOf(source: LiveSource): Promise<WritingOptions> {
-  const options = await readWritingOptions(source)
-  if (!options?.draftsEnabled) throw new Error(UNAVAILABLE)
-  return options
-}
-
-/** Doesn't load known options again, because people also start to write where there is no connection. */
-async function readWritingOptions(source: LiveSource): Promise<WritingOptions | undefined> {
-  return source.lastWritingOptions?.() ?? source.writingOptions?.()
 }
