@@ -6,22 +6,20 @@ import { pluralize } from '../../lib/pluralize.ts'
 import type { TaskState } from '../../lib/task.ts'
 import { useStore } from '../../lib/use-store.ts'
 import type { Aside } from '../../ui/AsideBar.tsx'
-import { CheckField, Field } from '../../ui/Field.tsx'
-import { FileButton } from '../../ui/FileButton.tsx'
+import { Field } from '../../ui/Field.tsx'
 import { RunDialog } from '../../ui/RunDialog.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
 import { accountSources, preferDefault } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
-import { folderOptions } from '../folder-options.tsx'
 import { useMail } from '../use-mail.ts'
 import { BackupFolderMapping } from './BackupFolderMapping.tsx'
+import { ImportButtons } from './ImportButtons.tsx'
+import { FilePicker, ImportChoices, MboxSettings } from './ImportFiles.tsx'
 import { ImportHistory } from './ImportHistory.tsx'
 import { ImportQueue } from './ImportQueue.tsx'
 import { ImportRecoveryDialog } from './ImportRecoveryDialog.tsx'
-import { formatImportSize, isImportable, needsUpload } from './import-row.ts'
+import { formatImportSize } from './import-row.ts'
 import { type ImportSource, type ImportState, ImportStore } from './import-store.ts'
-import { MBOX_FORMATS, type MboxFormat } from './mbox-messages.ts'
-import { ARCHIVE_MESSAGE_LIMIT } from './message-files.ts'
 import './transfer.css'
 
 interface MailImportDialogProps {
@@ -62,7 +60,7 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
   const state = useStore(store, (state) => state)
   const task = useStore(store.task, (state) => state)
   const [recovering, setRecovering] = useState<ImportReceipt>()
-  const { options, rows, waiting, filesWithoutFormat, backups, restoring, preparing, resumeTime } = state
+  const { options, rows, waiting, filesWithoutFormat, backups, preparing, resumeTime } = state
   const { busy, error } = task
   const isRunning = busy && task.target !== 'options'
   const isWaiting = resumeTime !== undefined
@@ -121,40 +119,7 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
           or read status.
         </p>
       )}
-      {backups.length > 0 && (
-        <section className="transfer-part" aria-label="Backup organization">
-          <h3>Folder and label information found</h3>
-          <Field label="Restore mode">
-            <select
-              aria-label="Backup restore mode"
-              value={restoring ? 'restore' : 'messages'}
-              disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
-              onChange={(event) => store.set({ restoring: event.target.value === 'restore', destinations: undefined })}
-            >
-              <option value="restore">Restore saved organization</option>
-              <option value="messages">Import messages only, using the choices above</option>
-            </select>
-          </Field>
-          {restoring ? (
-            <BackupFolderMapping
-              backups={backups}
-              owner={store.source}
-              locked={busy || isReviewed}
-              onReady={(destinations) => store.set({ destinations })}
-              onWorking={(working) => store.set({ preparing: working })}
-              onChanged={() => {
-                store.changed()
-                void store.reload()
-              }}
-            />
-          ) : (
-            <p className="note">
-              Saved folders, flags and received dates will not be applied. Messages use the destination and choices
-              above.
-            </p>
-          )}
-        </section>
-      )}
+      {backups.length > 0 && <BackupOrganization store={store} state={state} busy={busy} />}
       <ImportQueue store={store} rows={rows} folders={options?.folders ?? []} busy={busy} onReview={setRecovering} />
       {waiting.length > 0 && !state.isImportingAll && (
         <p className="note">
@@ -193,107 +158,45 @@ function ImportScreen({ store, sources, onSource, aside, onClose }: ImportScreen
   )
 }
 
-interface PartProps {
+interface BackupOrganizationProps {
   store: ImportStore
   state: ImportState
+  busy: boolean
 }
 
-function ImportChoices({ store, state, disabled }: PartProps & { disabled: boolean }) {
-  const { choices, backups, restoring } = state
-  const folders = state.options?.folders ?? []
-  const folder = folders.find(({ id }) => id === choices.mailboxId)
+function BackupOrganization({ store, state, busy }: BackupOrganizationProps) {
+  const { rows, backups, restoring, preparing } = state
   return (
-    <>
-      <Field label="Destination">
+    <section className="transfer-part" aria-label="Backup organization">
+      <h3>Folder and label information found</h3>
+      <Field label="Restore mode">
         <select
-          aria-label="Import destination"
-          value={choices.mailboxId}
-          disabled={disabled}
-          onChange={(event) => store.choose({ mailboxId: event.target.value })}
+          aria-label="Backup restore mode"
+          value={restoring ? 'restore' : 'messages'}
+          disabled={busy || preparing || rows.some(({ file, receipt }) => file.backup && receipt)}
+          onChange={(event) => store.set({ restoring: event.target.value === 'restore', destinations: undefined })}
         >
-          {folderOptions(folders, ({ role }) => role !== 'drafts')}
+          <option value="restore">Restore saved organization</option>
+          <option value="messages">Import messages only, using the choices above</option>
         </select>
       </Field>
-      {backups.length > 0 && restoring && (
+      {restoring ? (
+        <BackupFolderMapping
+          backups={backups}
+          owner={store.source}
+          locked={busy || rows.some(({ receipt }) => receipt)}
+          onReady={(destinations) => store.set({ destinations })}
+          onWorking={(working) => store.set({ preparing: working })}
+          onChanged={() => {
+            store.changed()
+            void store.reload()
+          }}
+        />
+      ) : (
         <p className="note">
-          The destination and read/date choices below apply to loose message files. Backup messages use their restored
-          folders, flags and received dates.
+          Saved folders, flags and received dates will not be applied. Messages use the destination and choices above.
         </p>
       )}
-      <CheckField
-        label="Mark imported messages as read"
-        checked={choices.seen}
-        disabled={disabled || !folder?.maySetSeen}
-        onChange={(event) => store.choose({ seen: event.target.checked })}
-      />
-      <CheckField
-        label="Use the message date when available"
-        checked={choices.useMessageDate}
-        disabled={disabled}
-        onChange={(event) => store.choose({ useMessageDate: event.target.checked })}
-      />
-    </>
-  )
-}
-
-function FilePicker({ store, state, disabled }: PartProps & { disabled: boolean }) {
-  const { options, waiting, backups, rows } = state
-  const { folders = [], uploadBytes = 0 } = options ?? {}
-  if (folders.length === 0) return <p className="note">No folders currently permit imports.</p>
-  const isClosed = waiting.length > 0 || (backups.length > 0 && rows.some(({ receipt }) => receipt))
-  const inArchives = uploadBytes > ARCHIVE_MESSAGE_LIMIT ? ' (128.0 MB in archives)' : ''
-  return (
-    <div className="transfer-picker">
-      <span>
-        <strong>Choose message files</strong>
-        <small>
-          .eml messages, ZIP backups, or MBOX mailboxes. Up to {formatImportSize(uploadBytes)} per message{inArchives}.
-          The first 100 are shown for review.
-        </small>
-      </span>
-      <FileButton
-        label="Choose message files"
-        multiple
-        disabled={disabled || isClosed}
-        onFiles={(files) => void store.add(files)}
-      >
-        Add files
-      </FileButton>
-    </div>
-  )
-}
-
-interface MboxSettingsProps {
-  store: ImportStore
-  files: File[]
-  format: MboxFormat
-  disabled: boolean
-}
-
-function MboxSettings({ store, files, format, disabled }: MboxSettingsProps) {
-  return (
-    <section className="transfer-part" aria-label="MBOX settings">
-      <h3>Read your mailbox backup</h3>
-      <p>
-        <strong>{files.length === 1 ? files[0]?.name : `${files.length} selected files`}</strong>
-      </p>
-      <p>
-        MBOX files come in several formats. If you don't know yours, keep the selected one. You can review the messages
-        before anything is imported.
-      </p>
-      <Field label="MBOX format">
-        <select
-          value={format}
-          disabled={disabled}
-          onChange={(event) => store.set({ format: event.target.value as MboxFormat })}
-        >
-          {Object.entries(MBOX_FORMATS).map(([value, label]) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
-        </select>
-      </Field>
     </section>
   )
 }
@@ -303,64 +206,6 @@ const DISCARD_PROMPT = {
   question: "Some of the selected messages haven't been imported yet. Close anyway?",
   keep: 'Keep import open',
   leave: 'Close import',
-}
-
-/** The buttons for the next steps, shown while nothing is running. */
-function ImportButtons({ store, state }: PartProps) {
-  const { options, rows, waiting, filesWithoutFormat, backups, restoring, destinations, preparing } = state
-  if (filesWithoutFormat)
-    return (
-      <>
-        <button type="button" onClick={() => store.set({ filesWithoutFormat: undefined, notice: '' })}>
-          Cancel selection
-        </button>
-        <button type="button" className="primary" onClick={() => void store.add(filesWithoutFormat, state.format)}>
-          Read selected files
-        </button>
-      </>
-    )
-  const uploadBytes = options?.uploadBytes ?? 0
-  const importable = rows.filter(({ file }) => isImportable(file, uploadBytes))
-  const now = Date.now()
-  const hasExpired = importable.some((row) => needsUpload(row, now))
-  const isBlocked = preparing || (backups.length > 0 && restoring && !destinations)
-  const ready = store.reviewed().length
-  const hasReviewed = rows.some(({ receipt }) => receipt)
-  const remaining = state.isImportingAll || (waiting.length > 0 && hasReviewed) ? store.remaining() : 0
-  return (
-    <>
-      {state.resumeTime !== undefined && (
-        <button type="button" onClick={() => store.set({ resumeTime: undefined })}>
-          Stop waiting
-        </button>
-      )}
-      {hasExpired && (
-        <button type="button" disabled={isBlocked} onClick={() => void store.review('expired')}>
-          Refresh reviews
-        </button>
-      )}
-      {importable.some(({ receipt }) => !receipt) && (
-        <button
-          type="button"
-          className={ready || remaining ? undefined : 'primary'}
-          disabled={isBlocked}
-          onClick={() => void store.review()}
-        >
-          Review files
-        </button>
-      )}
-      {remaining > 0 && (
-        <button type="button" className="primary" disabled={isBlocked} onClick={() => void store.importAll()}>
-          Import all {remaining.toLocaleString()}
-        </button>
-      )}
-      {ready > 0 && remaining === 0 && (
-        <button type="button" className="primary" disabled={preparing} onClick={() => void store.importReviewed()}>
-          Import {ready} reviewed
-        </button>
-      )}
-    </>
-  )
 }
 
 function importStatus({ rows, waiting, filesWithoutFormat, notice, resumeTime }: ImportState, task: TaskState): string {
