@@ -224,6 +224,11 @@ test('removes events of other organizers, and declines only if the organizer exp
     event('Ticket', 10, { participants: { host } }),
     event('Cancelled', 12, { participants: { host, ann }, status: 'cancelled' }),
     event('Lunch', 13, { participants: { host, ann } }),
+    event('Choir', 14, {
+      participants: { host, ann: { ...ann, participationStatus: 'tentative' } },
+      recurrenceRule: { frequency: 'weekly', count: 2 },
+      recurrenceOverrides: { [`${tomorrow}T14:00:00`]: { status: 'cancelled' } },
+    }),
   ]
   const account = { login: ANN, password: 'tavro', displayName: 'Ann', calendars: [{ name: 'Home', events }] }
   const mail = await startMailServer({ accounts: [account], rateLimits: false })
@@ -233,7 +238,7 @@ test('removes events of other organizers, and declines only if the organizer exp
   await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
   const dialog = page.getByRole('dialog')
-  const remove = async (title: string, decline = false) => {
+  const remove = async (title: string, { decline = false, remaining = 0 } = {}) => {
     await page.getByRole('button', { name: title }).first().click()
     await dialog.getByRole('button', { name: 'Remove from my calendar' }).click()
     // The buttons move when the invitation has loaded.
@@ -243,13 +248,14 @@ test('removes events of other organizers, and declines only if the organizer exp
     if (decline) await dialog.getByLabel('Tell the organizer').check()
     await dialog.getByRole('button', { name: decline ? 'Decline and remove' : 'Remove without replying' }).click()
     await expect(dialog).toBeHidden()
-    await expect(page.getByRole('button', { name: title })).toHaveCount(0)
+    await expect(page.getByRole('button', { name: title })).toHaveCount(remaining)
   }
+  await remove('Choir', { remaining: 1 })
   await remove('Ticket')
   await remove('Cancelled')
   expect(mail.sent()).toEqual([])
-  await remove('Lunch', true)
-  expect(mail.account(ANN).calendars.events.all()).toEqual([])
+  await remove('Lunch', { decline: true })
+  expect(mail.account(ANN).calendars.events.all()).toMatchObject([{ content: { title: 'Choir' } }])
   expect(mail.sent().map(({ source }) => String(source))).toEqual([expect.stringMatching(/METHOD:REPLY.*DECLINED/s)])
   await tavro.close()
   await mail.close()

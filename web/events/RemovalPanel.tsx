@@ -42,7 +42,7 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
   } = useLatestRequest<StoredEvent>('The event could not be read.')
   const removalTask = useAwaitedTask(onBusy)
   const isOccurrence = event.recurring && event.recurrenceId !== null
-  const [scope, setScope] = useState<EventScope>(isOccurrence && event.status !== 'cancelled' ? 'occurrence' : 'series')
+  const [scope, setScope] = useState<EventScope>(isOccurrence ? 'occurrence' : 'series')
   const [isDeclining, setIsDeclining] = useState(false)
   const load = useEffectEvent(async (signal: AbortSignal) => {
     const view = source.reminders(account, event, 'series', signal)
