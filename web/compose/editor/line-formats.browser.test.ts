@@ -96,6 +96,16 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
   expect(editor.written()).toContain(changed)
 })
 
+test.each([
+  ['one', '<h2>one</h2><ul><li>two</li><li>three</li></ul>'],
+  ['three', '<ul><li>one<ul><li>two</li></ul></li></ul><h2>three</h2>'],
+])('makes a heading of the item "%s" alone', async (item, changed) => {
+  const { text, getByLabelText, written } = await open('<ul><li>one<ul><li>two</li><li>three</li></ul></li></ul>')
+  await text.getByText(item).click()
+  await getByLabelText('Paragraph style').selectOptions('Heading')
+  expect(written()).toBe(changed)
+})
+
 test('choosing an alignment for an image leaves the lines above and below it together', async () => {
   const image = '<img src="cid:a@tavro.invalid" alt="">'
   const html = `<p>Hi<br>Ada</p>${image}<p>Bye<br>Bo</p>`

@@ -1,4 +1,4 @@
-import { type Command, Extension } from '@tiptap/core'
+import { type Command, type CommandProps, commands, Extension } from '@tiptap/core'
 import { TextAlign } from '@tiptap/extension-text-align'
 import { NodeRange } from '@tiptap/pm/model'
 import { AllSelection } from '@tiptap/pm/state'
@@ -43,6 +43,10 @@ export const LineFormats = Extension.create({
       (attributes) =>
       ({ chain }) =>
         chain().command(separateLines).toggleNode('codeBlock', 'paragraph', attributes).run(),
+    clearNodes: () => (props) => {
+      if (props.dispatch) leaveLists(props)
+      return commands.clearNodes()(props)
+    },
   }),
 })
 
@@ -58,6 +62,19 @@ export const LineAlignment = TextAlign.extend({
     }
   },
 }).configure({ types: ['heading', 'paragraph'] })
+
+/**
+ * Takes items out of their lists before they get another format. Tiptap would do nothing if they have a list of their own,
+ * and change the level of the items above.
+ */
+function leaveLists({ tr, chain }: CommandProps): void {
+  let isLifted = true
+  while (isLifted) {
+    const { $from, $to } = tr.selection
+    const isItem = $from.node(-1)?.type.name === 'listItem' && $from.index(-1) === 0
+    isLifted = isItem && $from.node(-2) === $to.node(-2) && chain().liftListItem('listItem').run()
+  }
+}
 
 /** Leaves out the empty line that the editor adds at the end, and adds again. Ctrl+A also selects it. */
 const skipLastLine: Command = ({ tr }) => {
