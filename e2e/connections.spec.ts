@@ -115,6 +115,14 @@ test('in all inboxes, people can sign in again to the other mailbox that they ar
   await expect(composer).toContainText('Thank you, it works.')
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   await expect(accountButton(page)).toContainText('jonas@tavro.test')
+
+  // The form must also be above the composer that was hidden until sending failed.
+  await composer.getByLabel('Undo send').selectOption('5 seconds')
+  await page.route('**/api/send?*', (call) => call.fulfill(expired), { times: 1 })
+  await composer.getByRole('button', { name: 'Send', exact: true }).click()
+  await expect(page.getByText('Sign in again to save your changes in mira@tavro.test.')).toBeVisible()
+  await signIn(page, 'mira@tavro.test')
+  await expect(page.getByRole('button', { name: 'Check send status' })).toBeVisible()
 })
 
 test('an unsaved form is hidden when the session expires, and returns only for the same mailbox', async ({

@@ -37,7 +37,8 @@ function handleHealthNotice(connections: Connections, notice: HealthNotice | nul
   const state = withHealthNotice(connections.state, notice, isMailboxBusy())
   const hasChanged = state !== connections.state
   connections.set(state)
-  if (notice.isWrite && isMailboxBusy()) askToSignInAgain(connections, notice)
+  // Not immediately: the composer is hidden while it is sending, and would reopen above the form to show the error.
+  if (notice.isWrite && isMailboxBusy()) setTimeout(() => askToSignInAgain(connections, notice))
   if (hasChanged && !notice.status) joinSession(connections)
 }
 
