@@ -9,18 +9,8 @@ import { startCrashDetection } from './lib/crash-detection.ts'
 import { isDesktopShell } from './lib/desktop-shell.ts'
 import { ensureNotificationWorker } from './lib/notification-target.ts'
 import { isSecurePage, urlParameter } from './lib/page-url.ts'
-import { enableBackdropClose } from './ui/backdrop-close.ts'
 import { lazyComponent } from './ui/LazyComponent.tsx'
-import { ignoreMisplacedClicks } from './ui/misplaced-clicks.ts'
-import { ignoreMisplacedKeys } from './ui/misplaced-keys.ts'
-import { supportPageTranslation } from './ui/page-translation.ts'
-import { pasteWithoutControlCharacters } from './ui/pasted-text.ts'
-import { copyWithoutFormatting } from './ui/plain-copies.ts'
-import { enablePressFocus } from './ui/press-focus.ts'
-import { keepPrintedPosition } from './ui/printed-position.ts'
-import { recoverFocus } from './ui/recover-focus.ts'
-import { returnToTextAfterTab } from './ui/text-after-tab.ts'
-import { acceptUnsteadyClicks } from './ui/unsteady-clicks.ts'
+import { preparePage } from './ui/page/prepare-page.ts'
 import { takeSectionFromUrl } from './workspace/taken-section.ts'
 
 /**
@@ -39,19 +29,9 @@ const root = document.getElementById('root')!
 /** `old-browser.js` has already shown its message. */
 const isTooOld = root.hasChildNodes()
 
-enableBackdropClose()
-ignoreMisplacedClicks()
-acceptUnsteadyClicks()
-ignoreMisplacedKeys()
-returnToTextAfterTab()
-recoverFocus()
+preparePage()
 if (isDesktopShell())
   import('./shell/window-frame.ts').then(({ installDesktopWindowFrame }) => installDesktopWindowFrame())
-enablePressFocus()
-copyWithoutFormatting()
-pasteWithoutControlCharacters()
-supportPageTranslation()
-keepPrintedPosition()
 startCrashDetection()
 takeSectionFromUrl()
 const [Study] = Object.entries(STUDIES).flatMap(([name, component]) => (urlParameter(name) === null ? [] : [component]))

@@ -1,8 +1,7 @@
 import type { MouseEvent } from 'react'
 import { isTouchScreen } from '../lib/touch-screen.ts'
+import { TEXT_FIELD } from '../ui/focusable.ts'
 import { rememberCaret } from '../ui/remember-caret.ts'
-
-const TEXT = 'input, textarea, [contenteditable="true"]'
 
 /**
  * Lets people go on writing after they have clicked a button, such as to attach a file or to save the draft. The focus
@@ -15,10 +14,10 @@ export function keepWriting(event: MouseEvent): void {
     return
   }
   const text = document.activeElement
-  if (!(text instanceof HTMLElement) || !text.matches(TEXT)) return
+  if (!(text instanceof HTMLElement) || !text.matches(TEXT_FIELD)) return
   const resume = rememberCaret(text)
   const returnToText = ({ key }: KeyboardEvent) => {
-    if (key.length === 1 && !document.activeElement?.matches(`${TEXT}, select`)) resume()
+    if (key.length === 1 && !document.activeElement?.matches(`${TEXT_FIELD}, select`)) resume()
   }
   document.addEventListener('keydown', returnToText, { capture: true, once: true })
 }

@@ -2,10 +2,10 @@ import { Activity, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { enableBackdropClose } from './backdrop-close.ts'
 import { Dialog } from './Dialog.tsx'
 import { Modal } from './Modal.tsx'
-import { recoverFocus } from './recover-focus.ts'
+import { enableBackdropClose } from './page/backdrop-close.ts'
+import { recoverFocus } from './page/recover-focus.ts'
 
 recoverFocus()
 

@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import { isComposing } from '../lib/is-composing.ts'
 import { keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { focusReturnTarget } from './focus-return-target.ts'
-import { opensKeyboard } from './focusable.ts'
+import { opensKeyboard, TEXT_FIELD } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { useDialogScroll } from './use-dialog-scroll.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
@@ -122,7 +122,7 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       // Chromium has already returned the focus to the text, but without the caret. What people type is then lost, and
       // another `focus` does nothing. In other browsers, `blur` could close the keyboard of a phone.
       const hasCaret = target?.parentElement?.contains(getSelection()?.anchorNode ?? null)
-      if (!hasCaret && target?.matches('input, textarea, [contenteditable="true"]')) target.blur()
+      if (!hasCaret && target?.matches(TEXT_FIELD)) target.blur()
       target?.focus({ preventScroll: true })
     }
   }, [element, isHidden])

@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin, Selection } from '@tiptap/pm/state'
 import { CellSelection, columnResizingPluginKey } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
-import { isUnsteadyClick } from '../../ui/unsteady-clicks.ts'
+import { isUnsteadyClick } from '../../ui/page/unsteady-clicks.ts'
 
 /** Dragging a border no further than this is a click. */
 const CLICK_PX = 3

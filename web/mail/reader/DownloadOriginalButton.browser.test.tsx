@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { recoverFocus } from '../../ui/recover-focus.ts'
+import { recoverFocus } from '../../ui/page/recover-focus.ts'
 import { testWorkspace } from '../../workspace/test-workspace.ts'
 import { withMail } from '../test-mail.ts'
 import { DownloadOriginalButton } from './DownloadOriginalButton.tsx'

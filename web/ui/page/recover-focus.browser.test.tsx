@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
-import { Modal } from './Modal.tsx'
+import { Modal } from '../Modal.tsx'
 import { recoverFocus } from './recover-focus.ts'
 
 recoverFocus()

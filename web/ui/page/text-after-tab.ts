@@ -1,11 +1,11 @@
-import { insertText } from './insert-text.ts'
-import { rememberCaret } from './remember-caret.ts'
+import { TEXT_FIELD } from '../focusable.ts'
+import { insertText } from '../insert-text.ts'
+import { rememberCaret } from '../remember-caret.ts'
 
 /** People who want to leave a text look, or listen, where Tab has led before they press the next key. */
 const PAUSE_MS = 1500
 
 const MESSAGE_TEXT = '.composer-body textarea, .rich-text-content [contenteditable="true"], .quick-reply textarea'
-const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 /** Menus accept letters, too. But people don't mean to choose from the one that a single Tab leads to. */
 const FIELD = `${TEXT_FIELD}, select`
 

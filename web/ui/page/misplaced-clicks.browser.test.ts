@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { attachFrameNavigation } from '../safe-html/frame-navigation.ts'
+import { attachFrameNavigation } from '../../safe-html/frame-navigation.ts'
 import { ignoreMisplacedClicks } from './misplaced-clicks.ts'
 
 ignoreMisplacedClicks()

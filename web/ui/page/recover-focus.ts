@@ -1,8 +1,6 @@
-import { isTouchScreen } from '../lib/touch-screen.ts'
-import { focusReturnTarget, isUsable } from './focus-return-target.ts'
-import { opensKeyboard } from './focusable.ts'
-
-const TEXT = 'input, textarea, [contenteditable="true"]'
+import { isTouchScreen } from '../../lib/touch-screen.ts'
+import { focusReturnTarget, isUsable } from '../focus-return-target.ts'
+import { opensKeyboard, TEXT_FIELD } from '../focusable.ts'
 
 /**
  * Browsers lose the focus when its element is removed or disabled, and screen readers then start at the top of the page.
@@ -59,5 +57,5 @@ export function recoverFocus(): void {
 }
 
 function isText(target: EventTarget | null): target is HTMLElement {
-  return target instanceof HTMLElement && target.matches(TEXT)
+  return target instanceof HTMLElement && target.matches(TEXT_FIELD)
 }

@@ -1,4 +1,4 @@
-import { isTouchScreen } from '../lib/touch-screen.ts'
+import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { controlOf, isCheckbox, stateOf } from './control-state.ts'
 
 /** Some people need this long between the clicks of a double click, which the browser then reports as two clicks. */

@@ -1,3 +1,4 @@
+import { TEXT_FIELD } from '../focusable.ts'
 import { controlOf, stateOf } from './control-state.ts'
 
 /** People need longer than this to notice what the first press has done. */
@@ -11,8 +12,6 @@ const REACTION_MS = 300
 type KeyOrChoice = Pick<KeyboardEvent, 'target' | 'timeStamp'> & { key?: string; controlState?: string }
 
 const ENTER_KEYS = new Set(['Enter', 'NumpadEnter'])
-
-const TEXT_FIELD = 'input, textarea, [contenteditable="true"]'
 
 /**
  * Ignores a key that is held, or pressed twice, when the first press has moved the focus. People whose hands shake
