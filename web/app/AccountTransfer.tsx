@@ -1,7 +1,7 @@
 import { AccountListTransfer } from './AccountListTransfer.tsx'
 import { connectionList } from './connection-state.ts'
 import { type Connections, useConnections } from './connections.ts'
-import { OTHER_PROVIDER } from './SignInForm.tsx'
+import { OTHER_PROVIDER } from './sign-in-servers.ts'
 
 /** Exports and imports the account list. Selecting an imported mailbox opens the sign-in form. */
 export function AccountTransfer({ connections }: { connections: Connections }) {

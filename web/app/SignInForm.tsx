@@ -1,15 +1,17 @@
-import { type FormEvent, type KeyboardEvent, type Ref, useState } from 'react'
+import { type FormEvent, type KeyboardEvent, useState } from 'react'
 import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import { isSecurePage } from '../lib/page-url.ts'
-import { CheckField, Field } from '../ui/Field.tsx'
+import { CheckField } from '../ui/Field.tsx'
 import { lazyComponent } from '../ui/LazyComponent.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
 import { type Connections, useConnections } from './connections.ts'
 import { focusEmptyField } from './focus-empty-field.ts'
-import { emailDomain, findSavedProvider } from './providers/provider-settings.ts'
-import { savedBridge, useMailBridge } from './providers/use-mail-bridge.ts'
+import { emailDomain } from './providers/provider-settings.ts'
+import { useMailBridge } from './providers/use-mail-bridge.ts'
 import { useOtherProvider } from './providers/use-other-provider.ts'
+import { Password, ServerChoice, Username } from './SignInFields.tsx'
 import { cancelBrowserSignIn, signIn, signInWithBrowser } from './sign-in.ts'
+import { findServer, isCustom, MAIL_BRIDGE, OTHER_PROVIDER } from './sign-in-servers.ts'
 
 const AppPasswordGuide = lazyComponent(
   () => import('./providers/AppPasswordGuide.tsx').then((module) => module.AppPasswordGuide),
@@ -61,19 +63,6 @@ interface ServerFormProps {
   connections: Connections
   config: PublicConfig
 }
-
-/** Choices that are available in addition to the configured servers. */
-export const OTHER_PROVIDER: PublicServer = {
-  id: 'other',
-  label: 'Other mail provider',
-  password: true,
-  oauth: false,
-  needsAddress: true,
-  appPassword: true,
-  mailActions: true,
-  drafts: true,
-}
-const MAIL_BRIDGE: PublicServer = { ...OTHER_PROVIDER, id: 'bridge', label: 'Proton Mail (Bridge)' }
 
 function ServerForm({ connections, config }: ServerFormProps) {
   const { busy, form, browserSignIn } = useConnections(connections)
@@ -191,22 +180,6 @@ function goToPassword(event: KeyboardEvent<HTMLInputElement>): void {
   event.currentTarget.form?.querySelector<HTMLInputElement>('[name="password"]')?.focus()
 }
 
-/** Whether the mail servers aren't configured, but set by the user. */
-function isCustom(server: PublicServer | undefined): boolean {
-  return server === OTHER_PROVIDER || server === MAIL_BRIDGE
-}
-
-function findServer(servers: PublicServer[], selectedId: string, username: string): PublicServer | undefined {
-  // Otherwise, people who sign in again would send their password to the first provider in the list.
-  const isSaved = !selectedId && findSavedProvider(emailDomain(username)) !== undefined
-  // The server id of a mailbox with custom provider settings isn't in the list.
-  const serverId = isSaved || selectedId.startsWith('custom-') ? OTHER_PROVIDER.id : selectedId
-  const server = servers.find(({ id }) => id === serverId) ?? servers[0]
-  const hasBridge =
-    server === OTHER_PROVIDER && servers.includes(MAIL_BRIDGE) && savedBridge(emailDomain(username)) !== undefined
-  return hasBridge ? MAIL_BRIDGE : server
-}
-
 /** Shown while the mail server's sign-in page is open in the user's browser. */
 function BrowserSignInStatus({ onCancel }: { onCancel(): void }) {
   return (
@@ -216,91 +189,6 @@ function BrowserSignInStatus({ onCancel }: { onCancel(): void }) {
         Cancel browser sign-in
       </button>
     </>
-  )
-}
-
-interface ServerChoiceProps {
-  servers: PublicServer[]
-  server: PublicServer
-  /** Users of the desktop app can add more servers. */
-  desktop: boolean
-  onChange(id: string): void
-}
-
-function ServerChoice({ servers, server, desktop, onChange }: ServerChoiceProps) {
-  if (servers.length === 1) {
-    return (
-      <p className="signin-server">
-        <span>Mail server</span>
-        <strong>{server.label}</strong>
-        {desktop && <a href="/desktop/setup">Change</a>}
-      </p>
-    )
-  }
-  return (
-    <>
-      <Field label="Mail server">
-        <select value={server.id} onChange={(event) => onChange(event.target.value)}>
-          {servers.map(({ id, label }) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
-        </select>
-      </Field>
-      {desktop && <a href="/desktop/setup">Add your own mail server</a>}
-    </>
-  )
-}
-
-interface CredentialProps {
-  ref?: Ref<HTMLInputElement>
-  server: PublicServer
-  value: string
-  onChange(value: string): void
-}
-
-interface UsernameProps extends CredentialProps {
-  /** If it changed while somebody types, browsers would move the cursor. */
-  type: 'email' | 'text'
-  onKeyDown?: (event: KeyboardEvent<HTMLInputElement>) => void
-}
-
-function Username({ ref, server, type, value, onChange, onKeyDown }: UsernameProps) {
-  return (
-    <Field label={server.needsAddress ? 'Email address' : 'Email or username'}>
-      <input
-        ref={ref}
-        type={type}
-        name="username"
-        autoComplete="username"
-        autoCapitalize="none"
-        autoCorrect="off"
-        inputMode="email"
-        spellCheck={false}
-        required
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-        onKeyDown={onKeyDown}
-      />
-    </Field>
-  )
-}
-
-function Password({ ref, server, value, onChange }: CredentialProps) {
-  const label = server === MAIL_BRIDGE ? 'Bridge password' : server.appPassword ? 'App password' : 'Password'
-  return (
-    <Field label={label}>
-      <input
-        ref={ref}
-        type="password"
-        name="password"
-        autoComplete="current-password"
-        required
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-      />
-    </Field>
   )
 }
 
