@@ -49,7 +49,9 @@ const conditions: Conditions<Account> = {
   email: (value: string) => (account) => account.identities.all().some(({ email }) => email === value.toLowerCase()),
   type: (value: string) => () => value === 'individual',
   accountIds: (value: string[]) => (account) => value.includes(account.id),
-  text: (value: string) => (account) => wordsOf(value).isSubsetOf(wordsOf(`${account.login} ${account.displayName}`)),
+  // Stalwart's index doesn't contain the domain.
+  text: (value: string) => (account) =>
+    wordsOf(value).isSubsetOf(wordsOf(`${account.login.split('@')[0]} ${account.displayName}`)),
 }
 
 const refuseChanges = () => {

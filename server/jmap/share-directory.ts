@@ -129,10 +129,13 @@ export function isPrincipalId(value: unknown): value is string {
   return isNonEmptyLine(value, MAX_ID_LENGTH)
 }
 
-/** Trims the text of a people search. Returns undefined if it is too short or otherwise invalid. */
+/**
+ * Returns the text of a people search without spaces around it and a dictated period after it. Returns undefined if it
+ * is too short or otherwise invalid.
+ */
 export function parseSearchText(value: unknown): string | undefined {
   if (!isNonEmptyLine(value, 200)) return undefined
-  const text = value.trim()
+  const text = value.trim().replace(/[.,]+$/, '')
   return text.length < 2 ? undefined : text
 }
 

@@ -32,7 +32,7 @@ function rights(detail: ShareDetail, ...granted: string[]) {
 
 test('shares a folder with exactly the granted rights, and removes them again', async () => {
   const { id } = folder('Recipes')
-  const { items } = await sharing().search(id, ` ${ben!.login} `)
+  const { items } = await sharing().search(id, ` ${ben!.login}. `)
   expect(items).toEqual([{ id: principal(), name: ben!.login, email: ben!.login, type: 'individual' }])
 
   const emptyDetail = await sharing().detail(id)
