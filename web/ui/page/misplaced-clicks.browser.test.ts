@@ -183,6 +183,15 @@ test('a slow double click on "Review changes" does not apply them', () => {
   expect(apply).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on a person does not give them more rights', () => {
+  document.body.innerHTML = '<dialog open><button>Ben</button></dialog>'
+  const dialog = document.querySelector('dialog')!
+  click(dialog.firstElementChild!, 20, 1, 500)
+  dialog.innerHTML = '<label>Delete items<input type="checkbox"></label>'
+  click(dialog.firstElementChild!, 22, 1, 500)
+  expect(dialog.querySelector('input')!.checked).toBe(false)
+})
+
 test('a slow double click on "Cancel" does not discard the edits', () => {
   document.body.innerHTML = '<dialog open><button>Cancel</button></dialog>'
   const dialog = document.querySelector('dialog')!

@@ -8,7 +8,7 @@ const DOUBLE_CLICK_PX = 20
 
 /** Not meant if it has just appeared under the mouse. In most dialogs, people quickly take the next step there. */
 const REPLACEMENTS =
-  ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [aria-label^="Remove "], [aria-label^="Add "]'
+  ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [type="checkbox"], [aria-label^="Remove "], [aria-label^="Add "]'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
