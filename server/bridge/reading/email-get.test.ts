@@ -160,6 +160,17 @@ test('finds messages by their ids after the folder was renamed, and never others
   })
 })
 
+test('a moved message keeps the ids of its files and its conversation, so that it can be forwarded', async () => {
+  const { run, get, ids, newRequest } = await accountWith(MESSAGE)
+  const properties = ['blobId', 'threadId', 'attachments']
+  const before = await get({ properties })
+  const [email] = before.list as { threadId: string; attachments: { blobId: string }[] }[]
+  await run('Email/set', { update: { [ids[0]!]: { mailboxIds: { [mailboxId('Projects')]: true } } } })
+  expect((await get({ properties })).list).toEqual(before.list)
+  expect(await readBlob(newRequest(), email!.attachments[1]!.blobId, 20)).toEqual(Buffer.from('<a b="1"/>'))
+  expect(await run('Thread/get', { ids: [email!.threadId] })).toMatchObject({ list: [{ emailIds: ids }] })
+})
+
 test.each([
   ['nothing', undefined],
   ['one empty text', { type: 'multipart/mixed', childNodes: [{ type: 'text/plain', size: 0 }] }],

@@ -9,7 +9,7 @@ import type { Account } from '../account.ts'
 import { BridgeError } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
-import { emailId, messageBlobId, nativeThreadId, partBlobId, threadId } from '../ids.ts'
+import { emailId, messageBlobId, nativeThreadId, type Place, parseEmailId, partBlobId, threadId } from '../ids.ts'
 import type { FetchedMessage, FetchRequest } from '../imap/mailbox-connection.ts'
 import { keywordsFromFlags } from '../keywords.ts'
 import { volatileKeywordsOf } from '../message-memory.ts'
@@ -58,7 +58,8 @@ async function findEmails(ids: unknown[], { request, read, listing }: ReadContex
     if (row && isDeleted(row)) noteDeleted(place, row, call)
     if (!row || isDeleted(row)) return []
     const folders = foldersWithLabels(place.folder, row.labels ?? new Set(), listing)
-    return { id: id as string, place, row, folders, structure: structureOf(row, request) }
+    const structure = structureOf(row, request)
+    return { id: id as string, origin: parseEmailId(id) ?? place, place, row, folders, structure }
   })
   // If a message is missing, somebody has removed it since the folders were read. It may be in another one now.
   if (list.length < located.length) call.account.folders.invalidate()
@@ -75,6 +76,11 @@ function noteDeleted({ folder, path, uid }: LocatedMessage, { flags }: FetchedMe
 interface FoundEmail {
   /** The id in the request. */
   id: string
+  /**
+   * The place in that id, which the message may have left. The ids of its files and its conversation contain it, too,
+   * because they never change (RFC 8621, section 4.1.1).
+   */
+  origin: Place
   place: LocatedMessage
   row: FetchedMessage
   /** All folders that show the message. */
@@ -116,7 +122,7 @@ async function toEmailObjects(list: FoundEmail[], request: EmailRequest, call: C
   const previews = properties.includes('preview') ? await readPreviews(call, readable) : new Map<string, string>()
   const objects: JsonObject[] = []
   for (const found of readable) {
-    const { place, row, structure, contents } = found
+    const { origin, place, row, structure, contents } = found
     // Anybody can send messages with huge headers, so other requests get their turn in between.
     await yieldToEventLoop()
     const message = {
@@ -125,7 +131,7 @@ async function toEmailObjects(list: FoundEmail[], request: EmailRequest, call: C
       structure,
       contents,
       preview: previews.get(emailId(place)) ?? '',
-      blobId: (part: string) => partBlobId(place, part),
+      blobId: (part: string) => partBlobId(origin, part),
     }
     objects.push({ id: found.id, ...emailObject(message, request) })
   }
@@ -164,12 +170,12 @@ async function readBody({ place, structure }: FoundEmail, { args }: EmailRequest
   return { structure: message, contents: contentsOf(source, requestedTexts(message, args)) }
 }
 
-function storedProperties({ id, place, row, folders }: FoundEmail, volatile: ReadonlySet<string>): JsonObject {
+function storedProperties({ id, origin, place, row, folders }: FoundEmail, volatile: ReadonlySet<string>): JsonObject {
   const { flags = [], size, internalDate, threadId: thread } = row
   return {
     id,
-    blobId: messageBlobId(place),
-    threadId: thread ? nativeThreadId(place.path, thread) : threadId(place),
+    blobId: messageBlobId(origin),
+    threadId: thread ? nativeThreadId(place.path, thread) : threadId(origin),
     mailboxIds: { [place.folder.id]: true },
     [ALL_MAILBOX_IDS]: Object.fromEntries(folders.map((folder) => [folder.id, true])),
     keywords: keywordsFromFlags([...flags, ...volatile]),

@@ -6,7 +6,7 @@ import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId, parseThreadId } from '../ids.ts'
 import type { SearchNode } from '../imap/search-node.ts'
-import { fetchMessages, isDeleted, locatePlace } from './fetch-messages.ts'
+import { fetchMessages, isDeleted, locate } from './fetch-messages.ts'
 import { readMessages } from './matches.ts'
 
 const MAX_IDS = 500
@@ -23,7 +23,7 @@ export async function getThreads({ ids }: JsonObject, call: Call): Promise<JsonO
 async function findThreads(ids: string[], listing: Listing, call: Call): Promise<JsonObject> {
   const threads = new Map([...new Set(ids)].map((id) => [id, parseThreadId(id)]))
   const single = [...threads.values()].flatMap((thread) =>
-    thread?.kind === 'single' ? (locatePlace(call, listing, thread) ?? []) : [],
+    thread?.kind === 'single' ? (locate(call, listing, emailId(thread)) ?? []) : [],
   )
   const rows = await fetchMessages(call, single, { flags: true })
   const native = [...threads.values()].filter((thread) => thread?.kind === 'native')
@@ -35,15 +35,14 @@ async function findThreads(ids: string[], listing: Listing, call: Call): Promise
   }
   const list: { id: string; emailIds: string[] }[] = []
   for (const [id, thread] of threads) {
-    const place = thread?.kind === 'single' ? locatePlace(call, listing, thread) : undefined
-    const emailIds =
-      thread?.kind === 'native'
-        ? (emailIdsByThread.get(`${thread.path} ${thread.key}`) ?? [])
-        : place
-          ? [emailId(place)]
-          : []
-    const row = rows.get(emailIds[0] ?? '')
-    if (emailIds.length > 0 && (!place || (row && !isDeleted(row)))) list.push({ id, emailIds })
+    if (thread?.kind === 'native') {
+      const emailIds = emailIdsByThread.get(`${thread.path} ${thread.key}`)
+      if (emailIds) list.push({ id, emailIds })
+    } else if (thread) {
+      const place = locate(call, listing, emailId(thread))
+      const row = place && rows.get(emailId(place))
+      if (row && !isDeleted(row)) list.push({ id, emailIds: [emailId(thread)] })
+    }
   }
   const existingIds = new Set<unknown>(list.map(({ id }) => id))
   return { state: listing.mailState, list, notFound: [...threads.keys()].filter((id) => !existingIds.has(id)) }
