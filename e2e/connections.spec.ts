@@ -87,6 +87,7 @@ test('a mailbox whose session has expired can be opened from all inboxes', { tag
   await (await refresh).response()
   // Only the added mailbox has a cookie with its connection.
   await page.context().clearCookies({ name: /tavro_dev_/ })
+  await expect(page.getByText('Some mailboxes need attention')).toBeVisible({ timeout: 30_000 })
   await accountButton(page).click()
   await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
   await signIn(page, 'jonas@tavro.test')
