@@ -1,5 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
-import { shortText } from '../../jmap/responses.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import { objectsIn, shortText } from '../../jmap/responses.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { address } from '../entries/guest-address.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
@@ -14,7 +15,7 @@ const MAX_MESSAGES = 5
  * yet, and the organizer would take their response to the old time for one to the new time.
  */
 export async function hasNewerMessage(mail: ReadOnlyJmap, messageId: unknown, entry: JsonObject): Promise<boolean> {
-  const { ids } = await mail.call('Email/query', {
+  const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
       // All programs name the event in the subject.
@@ -23,7 +24,10 @@ export async function hasNewerMessage(mail: ReadOnlyJmap, messageId: unknown, en
     sort: [{ property: 'receivedAt', isAscending: false }],
     limit: MAX_MESSAGES,
   })
-  for (const id of Array.isArray(ids) ? ids : []) {
+  const response = await mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: ['id', 'sentAt'] })
+  // Messages can arrive in another order.
+  const messages = objectsIn(response, 'The messages could not load.').toSorted((a, b) => sentTime(b) - sentTime(a))
+  for (const { id } of messages) {
     if (id === messageId) return false
     const entries = await mailedEntries(mail, id, '').then((message) => message.entries, ignoreUnreadable)
     const newer = entries.find(
@@ -36,3 +40,5 @@ export async function hasNewerMessage(mail: ReadOnlyJmap, messageId: unknown, en
   }
   return false
 }
+
+const sentTime = ({ sentAt }: JsonObject) => Date.parse(String(sentAt)) || 0
