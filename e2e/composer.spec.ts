@@ -215,6 +215,24 @@ test('text keeps its image when it is cut and pasted into another message', asyn
   expect(Buffer.from(image!.content as ArrayBuffer).equals(picture)).toBe(true)
 })
 
+test('the keyboard removes one file after the other, also if the draft is saved', async ({
+  page,
+  server,
+  composer,
+}) => {
+  const savedFiles = async () => (await messagesInFolder(server, MIRA, 'Drafts')).flatMap((draft) => draft.attachments)
+  await writeMessage(page, composer)
+  const files = ['One', 'Two', 'Three'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
+  await composer.getByLabel('Choose attachments').setInputFiles(files)
+  await expect.poll(savedFiles).toHaveLength(3)
+  // Otherwise, the browser assumes a mouse.
+  await page.keyboard.press('Tab')
+  await composer.getByRole('button', { name: 'Remove Two' }).press('Enter', HUMAN_PRESS)
+  await expect.poll(savedFiles).toHaveLength(2)
+  await expect(composer.getByText('Saved to Drafts')).toBeVisible()
+  await expect(composer.getByRole('button', { name: 'Remove Three' })).toBeFocused()
+})
+
 test('scrolls to a new attachment below a long text', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }

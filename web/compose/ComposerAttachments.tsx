@@ -21,6 +21,7 @@ export function ComposerAttachments() {
   const composer = useComposer()
   const draftAttachments = useComposerState((state) => state.record!.draft.attachments)
   const attachments = withoutDeleted(draftAttachments)
+  const names = attachments.map(({ name }) => name)
   // These functions read the state, so they must run again after each change.
   const blocked = useComposerState(() => !canAttachFiles(composer) || !canQueueFiles(composer))
   const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
@@ -48,9 +49,10 @@ export function ComposerAttachments() {
       <section className="composer-files" aria-label="Draft attachments">
         {attachments.length > 0 && (
           <ul>
-            {attachments.map((attachment) => (
+            {attachments.map((attachment, index) => (
+              // Their ids change each time the draft is saved, and the focus would move to another file.
               <AttachmentRow
-                key={attachment.uploadId ?? `${attachment.blobId} ${attachment.partId}`}
+                key={names.indexOf(attachment.name) === index ? attachment.name : `${index} ${attachment.name}`}
                 attachment={attachment}
               />
             ))}
