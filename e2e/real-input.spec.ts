@@ -129,6 +129,11 @@ test('the next quick reply can be typed immediately after one was sent', async (
     await expect(field).toBeEditable()
     await expect(field).toBeFocused()
   }
+  // The first Escape leaves the field, and the second one closes the message.
+  await page.keyboard.press('Escape', HUMAN_PRESS)
+  await expect(page.locator('.reader-scroll')).toBeFocused()
+  await page.keyboard.press('Escape', HUMAN_PRESS)
+  await expect(page.locator('.message-row').first()).toBeFocused()
 })
 
 test('a double click on a word of a quick reply selects it, even if "Send" is out of sight', async ({ page }) => {

@@ -7,7 +7,7 @@ const CHECKED_ROW = `${ROW}:is(:has(:checked), :checked + *)`
 const OPEN_ROW = `${ROW}:is([aria-current="true"], [aria-pressed="true"])`
 const GROUP = 'article, aside, fieldset, footer, header, section'
 /** What can't be used, even if it still has the focus. The reader has it so that the keyboard scrolls the message. */
-const UNUSABLE = `:disabled, .${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
+const UNUSABLE = `:disabled, [aria-disabled="true"], .${CLASS.readerScroll}:has(> .${CLASS.readerEmpty})`
 
 export function isUsable(element: Element): boolean {
   return element.isConnected && !element.matches(UNUSABLE)

@@ -19,6 +19,7 @@ import {
 } from '../quick-replies.ts'
 import { readingPreferences, readQuickReplyEnabled } from '../reading-preferences.ts'
 import { useMail } from '../use-mail.ts'
+import { focusReader } from '../workspace-focus.ts'
 
 /** A field for a quick reply under the message. The composer takes over the text to send or edit it. */
 export function QuickReplyBox({ message }: { message: MailMessage }) {
@@ -40,6 +41,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
   const composing = useStore(navigation, ({ isComposing }) => isComposing)
   const disabled = busy || composing
   const respond = useMail((mail) => mail.respond)
+  const reader = useMail((mail) => mail.readerScroll)
   const field = useRef<HTMLTextAreaElement>(null)
   const box = useRef<HTMLFieldSetElement>(null)
   const hint = useId()
@@ -87,7 +89,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     } else if (event.key === 'Escape') {
       // Otherwise, Escape would also close the message.
       event.preventDefault()
-      field.current?.blur()
+      if (reader.current) focusReader(reader.current)
     }
   }
   return (

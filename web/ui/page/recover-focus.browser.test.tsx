@@ -68,6 +68,9 @@ function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy }: MailProps) {
       <button type="button" disabled={!open}>
         Delete
       </button>
+      <button type="button" aria-disabled={!open}>
+        Next
+      </button>
     </>
   )
 }
@@ -84,6 +87,7 @@ test.each<[string, string, MailProps, MailProps, string]>([
     'c',
   ],
   ['the row that was closed', 'Delete', { open: 'b' }, {}, 'b'],
+  ['the row that was closed, from a button that keeps the focus at the end', 'Next', { open: 'b' }, {}, 'b'],
   ['the button while another row is open', 'Delete', { open: 'b' }, { rows: ['a', 'c'], open: 'c' }, 'Delete'],
   ['the nearest button when the list is empty', 'a', { rows: ['a'] }, { rows: [] }, 'Unread'],
 ])('the focus moves to %s', async (_, focused, before, after, expected) => {
