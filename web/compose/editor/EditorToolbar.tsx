@@ -1,4 +1,4 @@
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import { type ChainedCommands, type Editor, isActive } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import {
   Bold,
@@ -18,7 +18,7 @@ import {
 } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react'
 import type { MessageEditor } from './message-editor.ts'
-import { endAtLine } from './split-lines.ts'
+import { endAtLine, stateOfLines } from './split-lines.ts'
 import { ToolButton } from './ToolButton.tsx'
 import { useFormatMenu } from './use-format-menu.ts'
 
@@ -151,9 +151,10 @@ export function EditorToolbar(props: EditorToolbarProps) {
 
 function toolbarState({ editor }: { editor: Editor }) {
   const names = [...MARKS, ...BLOCKS].map(([name]) => name)
+  const lines = stateOfLines(editor)
   return {
-    active: [...names, 'link'].filter((name) => editor.isActive(name)),
-    level: [2, 3].find((level) => editor.isActive('heading', { level })) ?? 0,
+    active: [...names, 'link'].filter((name) => isActive(lines, name)),
+    level: [2, 3].find((level) => isActive(lines, 'heading', { level })) ?? 0,
     canUndo: editor.can().undo(),
     canRedo: editor.can().redo(),
   }

@@ -1,10 +1,11 @@
-import type { ChainedCommands, Editor } from '@tiptap/core'
+import { type ChainedCommands, type Editor, isActive } from '@tiptap/core'
 import { useEditorState } from '@tiptap/react'
 import { CodeXml } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { richColor } from '../../../shared/lib/rich-text.ts'
 import { FormatMenu } from './FormatMenu.tsx'
 import type { MessageEditor } from './message-editor.ts'
+import { stateOfLines } from './split-lines.ts'
 import { TableActions, TableInsert } from './TableControls.tsx'
 import { ToolButton } from './ToolButton.tsx'
 
@@ -100,15 +101,16 @@ export function MoreFormatting({ id, editor, disabled }: PanelProps & { id: stri
 
 function textState({ editor }: { editor: Editor }) {
   const { fontSize, fontFamily, color, backgroundColor } = editor.getAttributes('textStyle')
+  const lines = stateOfLines(editor)
   const withCurrent = (options: { value: string }[], value?: string) =>
     options.some((option) => option.value === value) ? value! : ''
   return {
     fontSize: withCurrent(SIZES, fontSize),
     fontFamily: withCurrent(FONTS, fontFamily),
-    alignment: ALIGNMENTS.find(({ value }) => editor.isActive({ textAlign: value }))?.value ?? 'left',
+    alignment: ALIGNMENTS.find(({ value }) => isActive(lines, null, { textAlign: value }))?.value ?? 'left',
     color: color as string | undefined,
     backgroundColor: backgroundColor as string | undefined,
-    codeBlock: editor.isActive('codeBlock'),
+    codeBlock: isActive(lines, 'codeBlock'),
     table: editor.isActive('table'),
   }
 }

@@ -96,6 +96,13 @@ test.each<[string, (editor: Awaited<ReturnType<typeof open>>) => Promise<unknown
   expect(editor.written()).toContain(changed)
 })
 
+test('the toolbar shows the style of a selected line, also if the selection ends at the start of the next one', async () => {
+  const { text, getByLabelText } = await open('<h2>one</h2><p>two</p>')
+  await text.click()
+  await userEvent.keyboard('{Control>}{Home}{/Control}{Shift>}{ArrowDown}{/Shift}')
+  await expect.element(getByLabelText('Paragraph style')).toHaveDisplayValue('Heading')
+})
+
 test.each([
   ['one', '<h2>one</h2><ul><li>two</li><li>three</li></ul>'],
   ['three', '<ul><li>one<ul><li>two</li></ul></li></ul><h2>three</h2>'],

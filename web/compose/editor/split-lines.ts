@@ -1,11 +1,11 @@
-import type { Command } from '@tiptap/core'
-import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
+import { type Command, type CommandProps, createChainableState, type Editor } from '@tiptap/core'
+import { type EditorState, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 
 /**
  * Ends the selection at the end of a line. With Shift and Arrow Down, people select a line up to the start of the next
  * one, which must keep its format.
  */
-export const endAtLine: Command = ({ tr }) => {
+export function endAtLine({ tr }: Pick<CommandProps, 'tr'>): true {
   const { $to, anchor, head, empty, ranges } = tr.selection
   if (empty || ranges.length > 1 || !$to.parent.isTextblock) return true
   const lineAbove = $to.parentOffset === 0 && Selection.findFrom(tr.doc.resolve($to.before()), -1)
@@ -13,6 +13,13 @@ export const endAtLine: Command = ({ tr }) => {
   const end = lineAbove instanceof TextSelection ? lineAbove.head : isBelowBreak ? $to.pos - 1 : $to.pos
   tr.setSelection(TextSelection.create(tr.doc, Math.min(anchor, end), Math.min(head, end)))
   return true
+}
+
+/** Returns the state with the lines that would be formatted as its selection. The toolbar shows their formatting. */
+export function stateOfLines({ state }: Editor): EditorState {
+  const { tr } = state
+  endAtLine({ tr })
+  return createChainableState({ state, transaction: tr })
 }
 
 /** Splits the selected lines of a paragraph into paragraphs, so that each becomes a list item. */
