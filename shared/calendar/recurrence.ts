@@ -186,19 +186,16 @@ function periods(rule: JsonObject): { indexOf: (day: number) => number; firstDay
 
 /** Returns `daysToMatch` for a rule. What the rule leaves open is taken from the first start. */
 function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
-  const [months, monthDays, yearDays, weeks] = [rule.byMonth, rule.byMonthDay, rule.byYearDay, rule.byWeekNo].map(
-    (allowed) => numbers(allowed) && new Set(numbers(allowed)),
-  )
-  const weekdays = weekdayPositions(rule.byDay)
   const firstDate = dateOf(dayOf(first))
   const isYearly = rule.frequency === 'yearly'
   const isYearlyOrMonthly = isYearly || rule.frequency === 'monthly'
-  const isOwnDay = isYearlyOrMonthly && !monthDays && !yearDays && !weeks && !weekdays
-  const isOwnMonth = isYearly && isOwnDay && !months
-  const isOwnWeekday = (isYearly ? weeks && !monthDays && !yearDays : rule.frequency === 'weekly') && !weekdays
+  const [monthDays, yearDays, weeks] = [rule.byMonthDay, rule.byYearDay, rule.byWeekNo].map(numberSet)
+  const needsWeekday = isYearly ? weeks && !monthDays && !yearDays : rule.frequency === 'weekly'
+  const weekdays = weekdayPositions(rule.byDay) ?? (needsWeekday ? new Map([[firstDate.weekday, EVERY]]) : undefined)
+  const needsDay = isYearlyOrMonthly && !monthDays && !yearDays && !weeks && !weekdays
+  const months = numberSet(rule.byMonth) ?? (isYearly && needsDay ? new Set([firstDate.month]) : undefined)
   const fits = (day: number, date: CalendarDate) => {
     const { monthDay, monthLength, yearDay, yearLength, weekday } = date
-    if (isOwnWeekday && weekday !== firstDate.weekday) return false
     if (monthDays && !monthDays.has(monthDay) && !monthDays.has(monthDay - monthLength - 1)) return false
     if (yearDays && !yearDays.has(yearDay) && !yearDays.has(yearDay - yearLength - 1)) return false
     if (weeks && !weekNumbers(day, weekStart(rule)).some((week) => weeks.has(week))) return false
@@ -210,8 +207,8 @@ function dayMatcher(rule: JsonObject, first: number): (day: number) => number {
   return (day) => {
     const date = dateOf(day)
     const daysToNextMonth = date.monthLength - date.monthDay + 1
-    if (months ? !months.has(date.month) : isOwnMonth && date.month !== firstDate.month) return daysToNextMonth
-    if (!isOwnDay) return fits(day, date) ? 0 : 1
+    if (months && !months.has(date.month)) return daysToNextMonth
+    if (!needsDay) return fits(day, date) ? 0 : 1
     return firstDate.monthDay < date.monthDay ? daysToNextMonth : firstDate.monthDay - date.monthDay
   }
 }
@@ -267,6 +264,11 @@ function weekNumbers(day: number, begin: number): [number, number] {
 function weekStart({ firstDayOfWeek }: JsonObject): number {
   const weekday = WEEKDAYS.indexOf(String(firstDayOfWeek).toLowerCase())
   return weekday === -1 ? 1 : weekday
+}
+
+function numberSet(value: unknown): Set<number> | undefined {
+  const allowed = numbers(value)
+  return allowed && new Set(allowed)
 }
 
 /** Months are strings in JSCalendar. */
