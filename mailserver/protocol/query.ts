@@ -2,6 +2,7 @@ import { MethodError } from '../../server/jmap-host/errors.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import type { Account } from '../store/account.ts'
 import { changesSince } from './changes.ts'
+import { type Context, type Method, requireAccount } from './context.ts'
 
 const MAX_RESULTS = 5000
 
@@ -11,6 +12,25 @@ interface PageArguments {
   position?: number
   limit?: number | null
   calculateTotal?: boolean
+}
+
+/** Finds the objects that match the arguments of a call, in order. */
+type FindIds = (account: Account, args: JsonObject, context: Context) => readonly string[]
+
+export function queryMethod(type: string, findIds: FindIds, findAccount = requireAccount): Method {
+  return (args, context) => {
+    const account = findAccount(args, context)
+    const queryState = account.journal.state(type)
+    const page = getPage(args, findIds(account, args, context))
+    return { accountId: account.id, queryState, canCalculateChanges: true, ...page }
+  }
+}
+
+export function queryChangesMethod(type: string, findIds: FindIds, findAccount = requireAccount): Method {
+  return (args, context) => {
+    const account = findAccount(args, context)
+    return queryChanges(account, type, args, findIds(account, args, context))
+  }
 }
 
 /** Returns the part of a sorted result that a query call requests. */
@@ -34,7 +54,7 @@ function findStart({ anchor, anchorOffset = 0, position = 0 }: PageArguments, id
 }
 
 /** Returns which ids to remove from an old result and which ones to insert, to get the new result. */
-export function queryChanges(account: Account, type: string, args: JsonObject, ids: readonly string[]): JsonObject {
+function queryChanges(account: Account, type: string, args: JsonObject, ids: readonly string[]): JsonObject {
   const changes = changesSince(account, type, { ...args, maxChanges: null }, 'sinceQueryState')
   if (changes.hasMoreChanges) throw new MethodError('cannotCalculateChanges', 'Too much has changed.')
   const removed = new Set([...changes.created, ...changes.updated, ...changes.destroyed])

@@ -5,7 +5,7 @@ import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import {
@@ -42,7 +42,8 @@ function propertyOf({ contacts }: Account, book: AddressBook, user: Account, pro
   }
 }
 
-const visibleIds = (account: Account, user: Account) => account.contacts.booksFor(user).map(({ id }) => id)
+const visibleIds = (account: Account, _: JsonObject, { user }: Context) =>
+  account.contacts.booksFor(user).map(({ id }) => id)
 
 export const addressBook: DataType = {
   name: 'AddressBook',
@@ -59,16 +60,8 @@ export const addressBook: DataType = {
       return { accountId: account.id, state: account.journal.state('AddressBook'), ...result }
     },
     changes: changesMethod('AddressBook'),
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const queryState = account.journal.state('AddressBook')
-      const ids = visibleIds(account, context.user)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      return queryChanges(account, 'AddressBook', args, visibleIds(account, context.user))
-    },
+    query: queryMethod('AddressBook', visibleIds),
+    queryChanges: queryChangesMethod('AddressBook', visibleIds),
     set(args, context) {
       const account = requireAccount(args, context)
       const writer = new BookWriter(account, context, args.onDestroyRemoveContents === true)

@@ -7,7 +7,7 @@ import { writeRule } from '../calendar/write-icalendar.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import type { Account } from '../store/account.ts'
 import type { CalendarEvent } from '../store/calendars.ts'
 import { EVENT_MEMBERS, isUnambiguous, toClientEvent } from '../store/stored-event.ts'
@@ -54,20 +54,8 @@ export const calendarEvent: DataType = {
       return { accountId: account.id, state: account.journal.state('CalendarEvent'), ...result }
     },
     changes: changesMethod('CalendarEvent'),
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const queryState = account.journal.state('CalendarEvent')
-      return {
-        accountId: account.id,
-        queryState,
-        canCalculateChanges: true,
-        ...getPage(args, idsOf(account, args, context)),
-      }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      return queryChanges(account, 'CalendarEvent', args, idsOf(account, args, context))
-    },
+    query: queryMethod('CalendarEvent', idsOf),
+    queryChanges: queryChangesMethod('CalendarEvent', idsOf),
     set: setEvents,
     parse: parseCalendarFiles,
   },

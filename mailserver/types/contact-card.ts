@@ -5,7 +5,7 @@ import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import type { AddressBookRight, ContactCard } from '../store/contacts.ts'
@@ -34,16 +34,8 @@ export const contactCard: DataType = {
       return { accountId: account.id, state: account.journal.state('ContactCard'), ...result }
     },
     changes: changesMethod('ContactCard'),
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const queryState = account.journal.state('ContactCard')
-      const ids = queryCards(account, context.user, args)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      return queryChanges(account, 'ContactCard', args, queryCards(account, context.user, args))
-    },
+    query: queryMethod('ContactCard', queryCards),
+    queryChanges: queryChangesMethod('ContactCard', queryCards),
     set: setCards,
     parse(args, context) {
       const account = requireAccount(args, context)

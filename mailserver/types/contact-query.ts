@@ -1,4 +1,5 @@
 import { isObject, type JsonObject, trueKeys } from '../../shared/lib/json.ts'
+import type { Context } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
@@ -71,7 +72,7 @@ const timeOf = ({ content }: ContactCard, member: string) => String(content[memb
 
 const cache = new QueryCache('ContactCard')
 
-export function queryCards(account: Account, user: Account, { filter, sort }: JsonObject): string[] {
+export function queryCards(account: Account, { filter, sort }: JsonObject, { user }: Context): string[] {
   return cache.getIds(account, user, [filter, sort], () => {
     const isMatch = compileFilter(filter as JsonObject | null, conditions)
     const cards = account.contacts.cardsFor(user).filter(isMatch)

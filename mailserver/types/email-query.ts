@@ -124,7 +124,7 @@ function textOf(parts: readonly Part[]): string {
 
 const cache = new QueryCache('Email')
 
-export function queryEmails(account: Account, { user, store }: Context, args: JsonObject): string[] {
+export function queryEmails(account: Account, args: JsonObject, { user, store }: Context): string[] {
   const { filter, sort, collapseThreads } = args
   const unindexed = usesIndex(sort, filter)
     ? account.messages.getUnindexed(store.switches.indexLag)

@@ -5,7 +5,7 @@ import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account, Envelope, EnvelopeAddress, Submission } from '../store/account.ts'
@@ -44,17 +44,8 @@ export const emailSubmission: DataType = {
       return { accountId: account.id, state: account.journal.state('EmailSubmission'), ...result }
     },
     changes: changesMethod('EmailSubmission', requireOwnAccount),
-    query(args, context) {
-      const account = requireOwnAccount(args, context)
-      const queryState = account.journal.state('EmailSubmission')
-      const ids = query(account, args, context)
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
-    queryChanges(args, context) {
-      const account = requireOwnAccount(args, context)
-      const ids = query(account, args, context)
-      return queryChanges(account, 'EmailSubmission', args, ids)
-    },
+    query: queryMethod('EmailSubmission', query, requireOwnAccount),
+    queryChanges: queryChangesMethod('EmailSubmission', query, requireOwnAccount),
     set: setSubmissions,
   },
 }

@@ -5,7 +5,7 @@ import { changesMethod } from '../protocol/changes.ts'
 import { type DataType, requireAccount } from '../protocol/context.ts'
 import { resolveId } from '../protocol/creation-ids.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import { unlessEmpty } from '../protocol/set.ts'
 import { canReadMessage } from '../store/mailbox-access.ts'
 import { type Message, threadIdIn } from '../store/messages.ts'
@@ -93,16 +93,7 @@ export const email: DataType = {
         ...(notParsable.length > 0 ? { notParsable } : {}),
       }
     },
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const ids = queryEmails(account, context, args)
-      const queryState = account.journal.state('Email')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      const ids = queryEmails(account, context, args)
-      return queryChanges(account, 'Email', args, ids)
-    },
+    query: queryMethod('Email', queryEmails),
+    queryChanges: queryChangesMethod('Email', queryEmails),
   },
 }

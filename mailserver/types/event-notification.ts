@@ -3,9 +3,12 @@ import type { JsonObject } from '../../shared/lib/json.ts'
 import { changesMethod } from '../protocol/changes.ts'
 import { type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage } from '../protocol/query.ts'
+import { queryMethod } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
+import type { Account } from '../store/account.ts'
 import type { EventNotification } from '../store/calendars.ts'
+
+const notificationIds = ({ calendars }: Account) => calendars.notifications.all().map(({ id }) => id)
 
 function propertyOf(notification: EventNotification, property: string): unknown {
   const { changedBy } = notification
@@ -31,12 +34,7 @@ export const eventNotification: DataType = {
       return { accountId: account.id, state: account.journal.state('CalendarEventNotification'), ...result }
     },
     changes: changesMethod('CalendarEventNotification', requireOwnAccount),
-    query(args, context) {
-      const account = requireOwnAccount(args, context)
-      const ids = account.calendars.notifications.all().map(({ id }) => id)
-      const queryState = account.journal.state('CalendarEventNotification')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
+    query: queryMethod('CalendarEventNotification', notificationIds, requireOwnAccount),
     set(args, context): JsonObject {
       const account = requireOwnAccount(args, context)
       const { notifications } = account.calendars

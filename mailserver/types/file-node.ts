@@ -5,7 +5,7 @@ import { type Context, type DataType, requireAccount } from '../protocol/context
 import { resolveId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import type { Account } from '../store/account.ts'
 import { formatTime } from '../store/clock.ts'
@@ -176,16 +176,8 @@ export const fileNode: DataType = {
       return { accountId: account.id, state: account.journal.state('FileNode'), list, notFound }
     },
     changes: changesMethod('FileNode'),
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const queryState = account.journal.state('FileNode')
-      const results = getPage(args, queryNodes(account, args, context))
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...results }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      return queryChanges(account, 'FileNode', args, queryNodes(account, args, context))
-    },
+    query: queryMethod('FileNode', queryNodes),
+    queryChanges: queryChangesMethod('FileNode', queryNodes),
     set: (args, context) => setFileNodes(args, context, requireAccount(args, context)),
   },
 }

@@ -3,7 +3,7 @@ import { unescapePointer } from '../../shared/lib/json-pointer.ts'
 import { changesSince } from '../protocol/changes.ts'
 import { type Context, type DataType, METADATA_EXTENSION, requireAccount } from '../protocol/context.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage, queryChanges } from '../protocol/query.ts'
+import { queryChangesMethod, queryMethod } from '../protocol/query.ts'
 import type { Account, Mailbox } from '../store/account.ts'
 import { rightsOf, visibleMailboxes } from '../store/mailbox-access.ts'
 import { getMailboxCounts } from '../store/mailbox-counts.ts'
@@ -38,21 +38,16 @@ export const mailbox: DataType = {
       return { accountId: account.id, ...changes, ...(countsOnly ? { updatedProperties: [...COUNTS] } : {}) }
     },
     set: (args, context) => setMailboxes(args, context, requireAccount(args, context)),
-    query(args, context) {
-      const account = requireAccount(args, context)
-      const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
-      const queryState = account.journal.state('Mailbox')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, ids) }
-    },
-    queryChanges(args, context) {
-      const account = requireAccount(args, context)
-      const ids = queryMailboxes(visibleMailboxes(account, context.user), args, context.user).map((item) => item.id)
-      return queryChanges(account, 'Mailbox', args, ids)
-    },
+    query: queryMethod('Mailbox', mailboxIds),
+    queryChanges: queryChangesMethod('Mailbox', mailboxIds),
   },
 }
 
 /** Returns the namespaces that are requested as "privateMetadata/NAMESPACE", or all of the user's. */
+function mailboxIds(account: Account, args: JsonObject, { user }: Context): string[] {
+  return queryMailboxes(visibleMailboxes(account, user), args, user).map(({ id }) => id)
+}
+
 function createMetadataReader({ properties }: JsonObject, { user, using }: Context): (item: Mailbox) => unknown {
   const paths = ((properties ?? []) as string[]).filter((path) => path.startsWith('privateMetadata'))
   const isRequested = (namespace: string) =>

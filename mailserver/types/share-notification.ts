@@ -4,7 +4,7 @@ import { changesMethod } from '../protocol/changes.ts'
 import { type Context, type DataType, requireOwnAccount } from '../protocol/context.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage } from '../protocol/query.ts'
+import { queryMethod } from '../protocol/query.ts'
 import { runEach, unlessEmpty } from '../protocol/set.ts'
 import type { Account } from '../store/account.ts'
 import { formatTime } from '../store/clock.ts'
@@ -61,16 +61,7 @@ export const shareNotification: DataType = {
       return { accountId: account.id, state: newest === undefined ? 'n' : `s${newest}`, ...result }
     },
     changes: changesMethod('ShareNotification', requireOwnAccount),
-    query(args, context) {
-      const account = requireOwnAccount(args, context)
-      const queryState = account.journal.state('ShareNotification')
-      return {
-        accountId: account.id,
-        queryState,
-        canCalculateChanges: true,
-        ...getPage(args, query(account, args, context)),
-      }
-    },
+    query: queryMethod('ShareNotification', query, requireOwnAccount),
     set(args, context) {
       const account = requireOwnAccount(args, context)
       const refuse = () => {

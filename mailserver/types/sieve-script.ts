@@ -5,7 +5,7 @@ import { type Context, type DataType, requireOwnAccount } from '../protocol/cont
 import { resolveId } from '../protocol/creation-ids.ts'
 import { type Conditions, compileFilter } from '../protocol/filter.ts'
 import { getObjects } from '../protocol/get.ts'
-import { getPage } from '../protocol/query.ts'
+import { queryMethod } from '../protocol/query.ts'
 import { setObjects } from '../protocol/set.ts'
 import { type Comparison, sortItems } from '../protocol/sort.ts'
 import { parseScript } from '../sieve/parse-script.ts'
@@ -45,11 +45,7 @@ export const sieveScript: DataType = {
       })
       return { accountId: account.id, state: account.journal.state('SieveScript'), ...result }
     },
-    query(args, context) {
-      const account = requireOwnAccount(args, context)
-      const queryState = account.journal.state('SieveScript')
-      return { accountId: account.id, queryState, canCalculateChanges: true, ...getPage(args, query(account, args)) }
-    },
+    query: queryMethod('SieveScript', query, requireOwnAccount),
     set: setScripts,
     validate(args, context) {
       const account = requireOwnAccount(args, context)
