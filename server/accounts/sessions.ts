@@ -7,19 +7,17 @@ import type { ServerEntry } from '../config-types.ts'
 import { connectionCookie, cookie, cookies, HOST_COOKIE, SECURE_COOKIE, setCookie } from '../http/cookies.ts'
 import { isSameUser, userKey } from '../http/same-user.ts'
 import { token } from '../http/tokens.ts'
-import { findAccessibleAccounts } from '../jmap/accessible-accounts.ts'
-import { JmapConnection } from '../jmap/connection.ts'
-import { isCyrus, type JmapDiscovery, parseSession } from '../jmap/discovery.ts'
+import type { JmapDiscovery } from '../jmap/discovery.ts'
 import { linkSignIns } from '../jmap/per-sign-in.ts'
-import { type Fetcher, fetchJson } from '../jmap/protocol.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
-import { logOncePerMinute } from '../lib/log.ts'
 import { isOutsider } from '../lib/outsiders.ts'
 import type { OAuthCredential, SelectedSignIn, SessionAuth, SessionEnd, SignInSession } from '../session-types.ts'
-import { completeFolders } from './complete-folders.ts'
 import { desktopOAuthServer } from './desktop-registration.ts'
+import { discoverSession } from './discover-session.ts'
 import { exchangeToken, metadata, oauthTokens } from './oauth.ts'
 import type { SessionStore } from './session-store.ts'
+import { SteadyClock } from './steady-clock.ts'
 
 const MAX_SESSIONS = 20_000
 const MAX_PER_USER = 100
@@ -28,10 +26,6 @@ const REMEMBERED_SECONDS = 2_592_000
 const SESSION_LIFETIME_MS = 28_800_000
 const DAY_MS = 86_400_000
 const REFRESH_AHEAD_MS = 30_000
-/** How far the system clock and the monotonic clock may differ between two requests. */
-const MAX_CLOCK_DRIFT_MS = 60_000
-/** Errors that occur if the configured `sessionUrl` is wrong. */
-const WRONG_URL_CODES = ['UPSTREAM_ERROR', 'INVALID_RESPONSE', 'EMPTY_RESPONSE', 'MAIL_UNAVAILABLE', 'REDIRECT_LOOP']
 const ADDED_SELECTOR = /^[\w-]{22}$/
 
 export interface ParentSignIn {
@@ -69,16 +63,14 @@ export class Sessions {
   /** The least recently used comes first. */
   readonly #sessions: Map<string, SignInSession>
   #closed = false
-  #lastTimes: { clock: number; steady: number }
-  /** The time of the current request, set by `prune`. */
-  #time: number
+  /** Updated by `prune` for each request. */
+  readonly #clock: SteadyClock
   /** No session expires before this time, so `prune` has nothing to do. */
   #nextExpiry = 0
 
   constructor(dependencies: SessionDependencies) {
     this.#dependencies = dependencies
-    this.#time = dependencies.now()
-    this.#lastTimes = { clock: this.#time, steady: performance.now() }
+    this.#clock = new SteadyClock(dependencies.now)
     this.#sessions = dependencies.store?.load() ?? new Map()
     this.#linkSignIns()
   }
@@ -140,7 +132,7 @@ export class Sessions {
       const selector = name === base ? 'default' : name.startsWith(`${base}_`) ? name.slice(base.length + 1) : ''
       if (name !== base && !ADDED_SELECTOR.test(selector)) return []
       const session = this.get(id)
-      const isValid = session && session.expires > this.#time && session.connectionId === selector
+      const isValid = session && session.expires > this.#clock.time && session.connectionId === selector
       return isValid ? [{ id, selector, session }] : []
     })
   }
@@ -189,9 +181,9 @@ export class Sessions {
 
   prune(): void {
     if (this.#closed) return
-    this.#time = this.#reliableTime()
-    if (this.#time < this.#nextExpiry) return
-    for (const [id, session] of this.#sessions) if (session.expires <= this.#time) this.forget(id)
+    const time = this.#clock.update()
+    if (time < this.#nextExpiry) return
+    for (const [id, session] of this.#sessions) if (session.expires <= time) this.forget(id)
     this.#nextExpiry = this.#sessions
       .values()
       .reduce((next, { expires }) => Math.min(next, expires), Number.POSITIVE_INFINITY)
@@ -217,15 +209,6 @@ export class Sessions {
     return [...this.#sessions].find(([, other]) => other === session)?.[0]
   }
 
-  /** The current time. If the system clock has jumped ahead, it is only believed from the next request on. */
-  #reliableTime(): number {
-    const current = { clock: this.#dependencies.now(), steady: performance.now() }
-    const last = this.#lastTimes
-    this.#lastTimes = current
-    const jump = current.clock - last.clock - (current.steady - last.steady)
-    return jump > MAX_CLOCK_DRIFT_MS ? Math.min(this.#time, current.clock) : current.clock
-  }
-
   /**
    * Returns the current Authorization value. A token that expires soon is refreshed first, once for all simultaneous
    * calls.
@@ -245,25 +228,8 @@ export class Sessions {
     return `Bearer ${session.auth.access}`
   }
 
-  /** Reads the mail server's session resource. */
-  async discover(server: ServerEntry, authorization: string): Promise<JmapDiscovery> {
-    const options = { headers: { authorization } }
-    try {
-      const { fetcher } = this.#dependencies
-      let url = server.sessionUrl
-      const resource = await fetchJson(server, url, options, (target, init) => {
-        url = target
-        return fetcher(target, init)
-      })
-      const jmap = parseSession(server, resource, url)
-      const connection = new JmapConnection(server, jmap, async () => authorization, fetcher)
-      // If this fails, the page shows that folders are missing.
-      if (server.drafts && isCyrus(jmap)) await completeFolders(connection).catch(() => {})
-      return { ...jmap, ...(await findAccessibleAccounts(connection)) }
-    } catch (error) {
-      logWrongSessionUrl(server, error)
-      throw error
-    }
+  discover(server: ServerEntry, authorization: string): Promise<JmapDiscovery> {
+    return discoverSession(server, authorization, this.#dependencies.fetcher)
   }
 
   /** Ends all sessions, but keeps the stored sign-ins. */
@@ -342,12 +308,4 @@ function atCapacity(): Failure {
 
 function stopStreams(session: SignInSession): void {
   for (const stream of session.calendarStreams ?? []) stream.abort()
-}
-
-/** Users only see that the mail server is unavailable. The operator may have to correct the `sessionUrl`. */
-function logWrongSessionUrl({ id, kind, sessionUrl }: ServerEntry, error: unknown): void {
-  const { code = '', upstreamStatus = 0 } = error as Partial<Failure>
-  if (kind === 'imap' || !WRONG_URL_CODES.includes(code) || upstreamStatus >= 500) return
-  const problem = upstreamStatus ? `responds with status ${upstreamStatus}` : 'does not return a JMAP session'
-  logOncePerMinute(`${id} ${problem}`, `The sessionUrl of server "${id}", ${sessionUrl}, ${problem}.`)
 }
