@@ -14,13 +14,17 @@ test.each(['- ', '1. '])(
   },
 )
 
-test('typed and pasted text is not read as Markdown, except for lists that are typed', async () => {
+test('typed text is not read as Markdown', async () => {
   const { text, written } = await open('')
   await text.click()
   const lines = ['10 * 20 * 30 cm', 'a_b_ c', '**abc** `x` ~~y~~ z', '# 1', '> so', '----------', '``` js']
   await userEvent.keyboard(lines.join('{Enter}'))
   expect(written()).toBe(lines.map((line) => `<p>${line.replace('>', '&gt;')}</p>`).join(''))
-  await userEvent.keyboard('{Control>}a{/Control}{Delete}')
+})
+
+test('pasted text is not read as Markdown, but typed lists are recognized', async () => {
+  const { text, written } = await open('')
+  await text.click()
   const pasted = '**abc** 10 * 20 * 30'
   for (const line of [pasted, '1. May', ' https://tavro.test/']) paste(text.element(), line, 'text/plain')
   const link = '<a href="https://tavro.test/">https://tavro.test/</a>'
