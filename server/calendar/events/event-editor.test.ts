@@ -746,6 +746,30 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(content))
   })
 
+  test.runIf(isStalwart)('also tells somebody who is invited to only one occurrence that it was deleted', async () => {
+    const host = { '@type': 'Participant', roles: { owner: true }, calendarAddress: `mailto:${anna.login}` }
+    const guests = [ben.login, 'cleo@fernhill.example'].map((login) => [
+      login,
+      { '@type': 'Participant', roles: { attendee: true }, calendarAddress: `mailto:${login}` },
+    ])
+    const [day, start] = ['2037-07-06', '2037-07-06T19:00:00']
+    await put({
+      ...{ title: 'Choir', start, recurrenceRule: { frequency: 'weekly', count: 3 } },
+      organizerCalendarAddress: host.calendarAddress,
+      participants: { host, ...Object.fromEntries(guests.slice(1)) },
+      recurrenceOverrides: {
+        [start]: { title: 'Concert', start, duration: 'PT2H', participants: { host, ...Object.fromEntries(guests) } },
+      },
+    })
+    const view = await open((await occurrences(day, 1))[0]!)
+    await save({ ...edited(view, { notifyParticipants: true }), kind: 'delete' })
+    const { to, source } = mail.sent().at(-1)!
+    expect([to, String(source)]).toEqual([
+      guests.map(([login]) => login),
+      expect.stringContaining('Cancelled: Concert'),
+    ])
+  })
+
   test.runIf(isStalwart)('names the guest to whom no invitation can be sent', async () => {
     const emails = ['ben@fernhill.example', 'cleo@fernhill']
     const attendees = emails.map((email) => ({ id: email, name: '', email, optional: false, organizer: false }))

@@ -306,13 +306,13 @@ export class EventEditor {
     const exceptions = base.isOrigin === true ? exceptionsAfterChange(series, {}, isStalwart) : overridesOf(series)
     const exclude = (update: Partial<EventUpdate>) =>
       this.#exclude(selected, exceptions, { snapshot, notifiesGuests, ...update })
-    const removed = { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId }
     // Guests who delete an occurrence decline it.
-    if (base.isOrigin === false) return exclude({ removed })
+    if (base.isOrigin === false)
+      return exclude({ removed: { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId } })
     if (!this.#isCanceled({ ...withoutSeries(occurrence), isOrigin: base.isOrigin, status: 'cancelled' }))
       return exclude({})
     // Stalwart would send the series, which doesn't show guests what was deleted. In a shared calendar, only it can.
-    return exclude({ removed, isCanceled: true }).catch((error) => {
+    return exclude({ removed: canceledOccurrence(selected), isCanceled: true }).catch((error) => {
       if (!(error instanceof Failure && error.code === cancellationUnavailable().code)) throw error
       return exclude({})
     })
@@ -351,7 +351,7 @@ export class EventEditor {
       notifiesGuests,
       isCanceled,
       isOccurrence: true,
-      removed: isCanceled ? { ...base, start: occurrence.start, recurrenceId } : undefined,
+      removed: isCanceled ? canceledOccurrence(selected) : undefined,
       remindedOccurrence: 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined,
     }
     const isNewException = !overrideAt(base, recurrenceId)
@@ -415,6 +415,12 @@ export class EventEditor {
 
 /** A changed occurrence is read with the rule and the exceptions of its series. */
 const withoutSeries = ({ recurrenceRule: _, recurrenceOverrides: __, ...single }: JsonObject): JsonObject => single
+
+/** An occurrence for the message that cancels it. It can have other guests than its series. */
+function canceledOccurrence({ base, recurrenceId, occurrence }: SelectedOccurrence): JsonObject {
+  const { title, start, duration, participants } = occurrence
+  return { ...base, title, start, duration, participants, recurrenceId }
+}
 
 /** Identifies a request, which the page may repeat. */
 const requestId = (action: Change) => revisionOf(action).slice(0, 16)
