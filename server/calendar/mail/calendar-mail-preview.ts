@@ -24,7 +24,7 @@ const DAY_MS = 86_400_000
 const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 const NEWER_MESSAGE_REASON =
-  'The organizer has changed or canceled this meeting in a newer message. Open that message to respond.'
+  'The organizer has changed or cancelled this meeting in a newer message. Open that message to respond.'
 
 interface Selection {
   messageId: unknown
