@@ -15,7 +15,7 @@ import { ownAddresses } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
 import { hasAllDayExceptions, hasUnreadRecurrenceId, separateForwarded } from './mailed-occurrences.ts'
-import { hasNewerMessage } from './newer-message.ts'
+import { type NewerChange, newerChange } from './newer-change.ts'
 import { findStored, isInvited, matchFor } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
@@ -25,6 +25,8 @@ const CHANGED_DAYS_REASON =
   'Some days of this all-day series were changed, so it cannot be added here. Download the calendar file, then import it in Calendar.'
 const NEWER_MESSAGE_REASON =
   'The organizer has changed or cancelled this meeting in a newer message. Open that message to respond.'
+const CHANGED_OCCURRENCES_REASON =
+  'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
 
 interface Selection {
   messageId: unknown
@@ -54,8 +56,8 @@ export async function calendarMailPreview(
     const { event, ...found } = calendars
       ? await findOptions(calendars, entry, entries, addresses)
       : { canAdd: false, canAnswer: false, match: null, reason: '' }
-    const isOutdated = isOffer(entry, found) && (await hasNewerMessage(mail, messageId, entry))
-    const options = isOutdated ? withoutOffer(found) : found
+    const change = isOffer(entry, found) ? await newerChange(mail, messageId, entry) : undefined
+    const options = change ? optionsAfter(change, found) : found
     await yieldToEventLoop()
     const visible = methodOf(entry) === 'reply' ? withStoredTime(entry, event) : withFirstTime(separateForwarded(entry))
     return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
@@ -94,12 +96,12 @@ async function findOptions(
 const isOffer = (entry: JsonObject, { canAdd, match }: EntryOptions) =>
   methodOf(entry) === 'request' && organizerOf(entry) !== '' && (canAdd || match?.isCurrent === false)
 
-const withoutOffer = ({ match }: EntryOptions): EntryOptions => ({
-  canAdd: false,
-  canAnswer: false,
-  match: match && { ...match, isCurrent: true },
-  reason: NEWER_MESSAGE_REASON,
-})
+/** What the user can still do with a request after a change in a newer message. */
+function optionsAfter(change: NewerChange, options: EntryOptions): EntryOptions {
+  if (change === 'occurrences') return { ...options, reason: options.reason || CHANGED_OCCURRENCES_REASON }
+  const match = options.match && { ...options.match, isCurrent: true }
+  return { canAdd: false, canAnswer: false, match, reason: NEWER_MESSAGE_REASON }
+}
 
 /** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */
 async function respondingAddresses({ connection, accountId }: CalendarsJmap): Promise<ReadonlySet<string>> {

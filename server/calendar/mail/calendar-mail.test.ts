@@ -115,6 +115,16 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
     send('CANCEL', 4, 4)
     expect(await offers(third)).toEqual([false])
+
+    const seriesUid = crypto.randomUUID()
+    const series = receive('REQUEST', vevent(seriesUid, [weekly]))
+    mail.clock.advance(1000)
+    const lines = vevent(seriesUid, ['RECURRENCE-ID:20320510T080000Z'], '2032-05-10T10:00:00')
+    receive(
+      'CANCEL',
+      lines.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102')),
+    )
+    expect((await preview(series)).items).toMatchObject([{ canAnswer: true, reason: expect.stringContaining('dates') }])
   })
 
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {

@@ -2,6 +2,7 @@ import type { JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { objectsIn, shortText } from '../../jmap/responses.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
+import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { ignoreUnreadable, mailedEntries, methodOf } from './mailed-entries.ts'
@@ -10,11 +11,18 @@ import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 5
 
+/** What has changed: the entry itself, or only single occurrences of it. */
+export type NewerChange = 'entry' | 'occurrences'
+
 /**
- * Whether the organizer has moved or canceled a meeting in a newer message than this one. Guests may not have read it
- * yet, and the organizer would take their response to the old time for one to the new time.
+ * Returns what the organizer has moved or canceled in newer messages than this one. Guests may not have read them yet,
+ * and their response to an old time would count for the new one.
  */
-export async function hasNewerMessage(mail: ReadOnlyJmap, messageId: unknown, entry: JsonObject): Promise<boolean> {
+export async function newerChange(
+  mail: ReadOnlyJmap,
+  messageId: unknown,
+  entry: JsonObject,
+): Promise<NewerChange | undefined> {
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
@@ -27,18 +35,16 @@ export async function hasNewerMessage(mail: ReadOnlyJmap, messageId: unknown, en
   const response = await mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: ['id', 'sentAt'] })
   // Messages can arrive in another order.
   const messages = objectsIn(response, 'The messages could not load.').toSorted((a, b) => sentTime(b) - sentTime(a))
+  let change: NewerChange | undefined
   for (const { id } of messages) {
-    if (id === messageId) return false
+    if (id === messageId) break
     const entries = await mailedEntries(mail, id, '').then((message) => message.entries, ignoreUnreadable)
-    const newer = entries.find(
-      (other) =>
-        other.uid === entry.uid &&
-        other.recurrenceId === entry.recurrenceId &&
-        updateTimeOf(other) > updateTimeOf(entry),
-    )
-    if (newer) return methodOf(newer) === 'cancel' || !hasSameTimeAndTitle(newer, entry)
+    const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
+    const version = newer.find(({ recurrenceId }) => recurrenceId === entry.recurrenceId)
+    if (version) return methodOf(version) === 'cancel' || !hasSameTimeAndTitle(version, entry) ? 'entry' : change
+    if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
   }
-  return false
+  return change
 }
 
 const sentTime = ({ sentAt }: JsonObject) => Date.parse(String(sentAt)) || 0
