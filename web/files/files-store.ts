@@ -99,6 +99,17 @@ export class Files extends Store<FilesState> {
       () => [this.state.view.accountId],
       (accountId) => library.open(libraryScope(accountId)),
     )
+    this.#loadList()
+    this.effect(
+      () => [list.state.rows, list.state.position === null, this.state.openingId],
+      () => this.#updateOpenItem(),
+    )
+  }
+
+  /** Loads the current folder or collection, and keeps it up to date. */
+  #loadList(): void {
+    const { list } = this
+    const { environment, navigation } = this.workspace
     this.effect(
       () => [this.state.view, this.source],
       ({ query }) => {
@@ -116,12 +127,12 @@ export class Files extends Store<FilesState> {
     )
     // Other people and programs may change the folder.
     this.effect(
-      () => [workspace.navigation.state.section === 'files'],
+      () => [navigation.state.section === 'files'],
       (isVisible) => {
         if (!isVisible) return
         if (list.state.position) this.#reload().catch(() => list.state.position || list.reopen())
         else list.sync()
-        return pollWhileVisible(workspace.environment, POLL_INTERVAL_MS, list.sync)
+        return pollWhileVisible(environment, POLL_INTERVAL_MS, list.sync)
       },
     )
     this.effect(
@@ -129,10 +140,6 @@ export class Files extends Store<FilesState> {
       (page) => {
         if (page && this.state.view.collection === 'folder') this.set({ path: page.breadcrumbs })
       },
-    )
-    this.effect(
-      () => [list.state.rows, list.state.position === null, this.state.openingId],
-      () => this.#updateOpenItem(),
     )
   }
 
