@@ -984,10 +984,10 @@ test('a deleted draft can be restored', { tag: '@dovecot' }, async ({ page, serv
 
 test('a draft can be deleted while it is being saved', async ({ page, composer, developmentServer }) => {
   await writeMessage(page, composer)
-  developmentServer.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 1000 })
+  developmentServer.faults.add({ at: 'Email/set', effect: 'delay', milliseconds: 3000 })
   await composer.getByLabel('Message body').press('x')
   await expect(composer.getByText('Saving to Drafts…')).toBeVisible()
-  await composer.getByRole('button', { name: 'Move draft to Trash' }).click({ timeout: 500 })
+  await composer.getByRole('button', { name: 'Move draft to Trash' }).click({ timeout: 2000 })
   await expect(composer).toBeHidden()
 })
 
