@@ -5,13 +5,12 @@ import { awaitLater } from '../../jmap/batched-reads.ts'
 import { MAIL, SUBMISSION } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { callMethod, postMethods } from '../../jmap/method-call.ts'
-import { perSignIn } from '../../jmap/per-sign-in.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { futureDate } from '../drafts/draft-input.ts'
 import { type DraftJmap, timeoutForFiles } from '../drafts/draft-jmap.ts'
 import { findRevisions } from '../drafts/draft-revisions.ts'
 import { draftChanged, type StoredDraft } from '../drafts/stored-draft.ts'
+import { DraftReservations, hasUnreleasedDrafts, isOnlyRevision, type Revision } from './draft-reservations.ts'
 import { findDraftFolder, isRestored, restorePatch } from './restore-draft.ts'
 import { type Attempt, CREATION_ID, isUnprocessed, parseAttempt, SUBMISSION_CALL_ID } from './send-attempt.ts'
 import { holdUntil, needsConfirmation, sendPlan } from './send-plan.ts'
@@ -21,7 +20,6 @@ import {
   sendRejected,
   sendUncertain,
   submissionRejected,
-  TAG_LIMIT,
   type Undeliverable,
 } from './send-status.ts'
 import { checkDraftIds, draftsForSending, Submissions } from './submissions.ts'
@@ -29,23 +27,11 @@ import { checkDraftIds, draftsForSending, Submissions } from './submissions.ts'
 const MAX_RESERVATIONS = 2
 /** Drafts can be sent even if the clock of the mail server is wrong by this much. */
 const MAX_CLOCK_DIFFERENCE_MS = 3_600_000
-const MAX_RELEASES = 3
-/**
- * If the response to a reservation is lost, nobody can tell later whose it is, and the draft stays reserved. So this is
- * longer than usual.
- */
-const RESERVATION_TIMEOUT_MS = 30_000
 /** For the submission to a mail provider, in addition to the time for the files. */
 const SUBMISSION_TIMEOUT_MS = 30_000
 const MAX_RESTORES = 4
 /** The error codes for a draft that has changed since it was read. */
 const CHANGED_CODES = ['DRAFT_CHANGED', 'UNSUPPORTED_DRAFT']
-
-const MAX_REMEMBERED_DRAFTS = 100
-/** Drafts whose reservation could not be released yet, although nothing was submitted. */
-const unreleasedDrafts = perSignIn(() => new ExpiringCache<true>({ maxSize: MAX_REMEMBERED_DRAFTS }))
-
-type Revision = Pick<StoredDraft, 'id' | 'draftId'>
 
 /** A draft that only this request can submit. */
 interface ReservedDraft {
@@ -65,11 +51,13 @@ interface ReservedDraft {
  */
 export class SubmissionJmap {
   readonly #drafts: DraftJmap
+  readonly #reservations: DraftReservations
   readonly #submissions: Submissions
 
   /** Throws if nothing can be sent from the account. */
   constructor(connection: JmapConnection, accountId: unknown) {
     this.#drafts = draftsForSending(connection, accountId)
+    this.#reservations = new DraftReservations(this.#drafts)
     this.#submissions = new Submissions(connection, accountId)
   }
 
@@ -98,10 +86,8 @@ export class SubmissionJmap {
     const status = await this.#submissions.status(id, draftId, now)
     const revision = { id: String(id), draftId: String(draftId) }
     if (status.status === 'undeliverable') return this.#restoreUndelivered(revision, status, now)
-    const cacheKey = this.#cacheKey(revision)
-    if (status.status !== 'unknown' || !this.#unreleasedDrafts.get(cacheKey)) return status
-    this.#unreleasedDrafts.delete(cacheKey)
-    return (await this.#releaseUnsubmitted(revision)) ? this.status(id, draftId, now) : status
+    if (status.status !== 'unknown' || !(await this.#reservations.releaseRemaining(revision))) return status
+    return this.status(id, draftId, now)
   }
 
   /** Submits a reserved draft. There is only one attempt. */
@@ -119,7 +105,7 @@ export class SubmissionJmap {
       if (needsStatus) throw sendUncertain()
       return acceptedStatus(attempt)
     }
-    if (attempt.kind === 'unknown' || !(await this.#releaseUnsubmitted(draft))) throw sendUncertain()
+    if (attempt.kind === 'unknown' || !(await this.#reservations.releaseUnsubmitted(draft))) throw sendUncertain()
     if (attempt.kind === 'unprocessed') throw sendRejected(SERVER_BUSY)
     const recipients = [...draft.to, ...draft.cc, ...draft.bcc].map(({ email }) => email)
     const { server } = this.#drafts.mail.connection
@@ -150,88 +136,10 @@ export class SubmissionJmap {
     return { draft: { draft, ...plan, holdUntilTime, needsStatus }, state: revisions.state }
   }
 
-  /**
-   * Called when mail has changed since the first read. Returns the new state, or undefined if the draft has another
-   * revision or is already being sent.
-   */
-  async #readNewState({ id, draftId }: Revision): Promise<string | undefined> {
-    const revisions = awaitLater(findRevisions(this.#drafts.mail, draftId))
-    const metadataRequest = awaitLater(this.#drafts.readMetadata(id, draftId))
-    const { ids, state } = await revisions
-    const canBeReserved = isOnlyRevision(id, ids) && (await metadataRequest)?.keywords.includes(SEND_PENDING) === false
-    return canBeReserved ? state : undefined
-  }
-
-  /** Reserves a revision for a single attempt to send it. Throws if somebody else has reserved it. */
   async #reserve(preparation: Promise<{ draft: ReservedDraft; state: string }>): Promise<ReservedDraft> {
-    const { draft: reserved, state } = await preparation
-    const { id, draftId } = reserved.draft
-    const result = await this.#drafts.updateMetadata(
-      id,
-      state,
-      { [`keywords/${SEND_PENDING}`]: true },
-      { basis: { ids: 'all', reread: () => this.#readNewState(reserved.draft) }, timeout: RESERVATION_TIMEOUT_MS },
-    )
-    // Check that the reservation is effective. Some servers accept a keyword but don't save it. Others check the state
-    // a moment before they write, so that two devices can reserve a draft at the same time. The one that didn't write
-    // last releases it.
-    const metadata = await this.#drafts.readMetadata(id, draftId).catch(() => null)
-    const isOwnReservation =
-      metadata && (metadata.state === result.state || (await this.#drafts.isUnchanged(id, result.state)))
-    if (isOwnReservation && [SEND_PENDING, '$draft'].every((each) => metadata.keywords.includes(each))) return reserved
-    // With IMAP providers, only one device can reserve a draft. So even if the connection breaks here, the reservation
-    // can be released later.
-    const canReleaseLater = metadata === null && this.#drafts.mail.connection.server.kind === 'imap'
-    const isReleased = await (canReleaseLater
-      ? this.#releaseUnsubmitted(reserved.draft)
-      : this.#release(reserved.draft))
-    if (isOwnReservation && !metadata.keywords.includes(SEND_PENDING) && isReleased)
-      throw sendRejected(`Nothing was sent: ${TAG_LIMIT}`)
-    throw sendUncertain()
-  }
-
-  get #unreleasedDrafts(): ExpiringCache<true> {
-    return unreleasedDrafts(this.#drafts.mail.connection.session)
-  }
-
-  #cacheKey({ id }: Revision): string {
-    return `${this.#drafts.mail.account.id} ${id}`
-  }
-
-  /**
-   * Releases the reservation of a draft that was not submitted. If that fails, it is tried again the next time somebody
-   * requests its status.
-   */
-  async #releaseUnsubmitted(revision: Revision): Promise<boolean> {
-    const isReleased = await this.#release(revision)
-    if (isReleased === false) this.#unreleasedDrafts.set(this.#cacheKey(revision), true)
-    return isReleased === true
-  }
-
-  /**
-   * Releases a reservation. Only call this for a reservation that this server has made, and only if nothing was
-   * submitted. Returns undefined if it may have been released, so that somebody else may have reserved the draft by
-   * now.
-   */
-  async #release({ id, draftId }: Revision): Promise<boolean | undefined> {
-    let unconfirmedState: string | undefined
-    for (let attempts = 0; attempts < MAX_RELEASES; attempts++) {
-      try {
-        const metadata = await this.#drafts.readMetadata(id, draftId)
-        if (!metadata?.keywords.includes(SEND_PENDING)) return true
-        if (unconfirmedState !== undefined && unconfirmedState !== metadata.state) return undefined
-        await this.#drafts
-          .updateMetadata(id, metadata.state, { [`keywords/${SEND_PENDING}`]: null })
-          .catch((error: Failure) => {
-            if (error.code !== 'DRAFT_CHANGED' && !isUnprocessed(error)) unconfirmedState = metadata.state
-            throw error
-          })
-        return true
-      } catch {
-        // Other mail has changed or the response was lost. The next read shows the current keywords.
-      }
-    }
-    return unconfirmedState === undefined ? false : undefined
+    const { draft, state } = await preparation
+    await this.#reservations.reserve(draft.draft, state)
+    return draft
   }
 
   async #submit({ id, files }: StoredDraft, args: JsonObject): Promise<Attempt> {
@@ -317,13 +225,9 @@ export async function sendStatus(
   now: number,
 ): Promise<SendStatus> {
   const status = await new Submissions(connection, accountId).status(id, draftId, now)
-  const isFinal = status.status !== 'undeliverable' && unreleasedDrafts(connection.session).count() === 0
+  const isFinal = status.status !== 'undeliverable' && !hasUnreleasedDrafts(connection.session)
   if (isFinal) return status
   return new SubmissionJmap(connection, accountId).status(id, draftId, now)
-}
-
-function isOnlyRevision(id: string, revisions: string[]): boolean {
-  return revisions.length === 1 && revisions[0] === id
 }
 
 /** Returns the failure if the draft has changed since it was read. */
