@@ -2,21 +2,16 @@ import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'rea
 import type { CalendarItem, EventScope, EventSummary } from '../../shared/calendar/calendar.ts'
 import type { CalendarSource } from '../api/calendar-source.ts'
 import type { CalendarReminderNotice } from '../api/reminder-notices.ts'
-import { ApiError } from '../api/request.ts'
 import { timeZoneName } from '../lib/local-date-time.ts'
-import { pollWhileVisible } from '../lib/poll-while-visible.ts'
-import { reuseIfEqual } from '../lib/reuse-if-equal.ts'
 import { useStore } from '../lib/use-store.ts'
 import { Alert } from '../ui/Alert.tsx'
 import { Dialog } from '../ui/Dialog.tsx'
 import { StatusLine } from '../ui/StatusLine.tsx'
-import { useLatestRequest } from '../ui/use-latest-request.ts'
 import { useScrollMemory } from '../ui/use-scroll-memory.ts'
 import { useTask } from '../ui/use-task.ts'
 import { useWorkspace } from '../workspace/use-workspace.ts'
-import { type AttachableEvent, EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
+import { EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
-import { notifyCalendarChanged } from './calendar-changed.ts'
 import { allowsEvent, canWriteAccount } from './calendar-rights.ts'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
@@ -24,9 +19,8 @@ import { ForwardPanel } from './ForwardPanel.tsx'
 import { InvitationResponsePanel } from './InvitationResponsePanel.tsx'
 import { ReminderAlertPanel } from './ReminderAlertPanel.tsx'
 import { RemovalPanel } from './RemovalPanel.tsx'
+import { useEventDetail } from './use-event-detail.ts'
 import './event-dialog.css'
-
-const CHECK_INTERVAL_MS = 60_000
 
 export type EventDialogAction = 'edit' | 'forward' | 'download'
 
@@ -55,15 +49,6 @@ export function EventDialog(props: EventDialogProps) {
   const { navigationScope = '', source, account, event, calendars, zone, reminderTarget, initialAction } = props
   const { onClose, onEdit, onReminders } = props
   const { id, uid, recurrenceId } = event
-  const { data: detail, error, run, retry } = useLatestRequest<AttachableEvent>('Event details could not load.')
-  /** Incremented after each change, so that the other parts reload. */
-  const [version, setVersion] = useState(0)
-  const reloadAll = () => setVersion((before) => before + 1)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: reloads after each change
-  useEffect(() => {
-    run((signal) => source.event(account, { id, uid, recurrenceId }, signal))
-  }, [source, account, id, uid, recurrenceId, run, version])
-
   const [responding, setResponding] = useState(false)
   const [isChangingReminders, setIsChangingReminders] = useState(false)
   const [forwarding, setForwarding] = useState(false)
@@ -71,25 +56,10 @@ export function EventDialog(props: EventDialogProps) {
   const [isConfirmingRemoval, setIsConfirmingRemoval] = useState(false)
   const [isRemoving, setIsRemoving] = useState(false)
   const forward = useForwarding(props)
-  const { notices, environment } = useWorkspace()
+  const { notices } = useWorkspace()
   const busy = responding || isChangingReminders || isRemoving || forward.busy
 
-  const reloadUnlessBusy = useEffectEvent(() => {
-    if (busy) return
-    notifyCalendarChanged()
-    reloadAll()
-  })
-  const checkForChanges = useEffectEvent(async () => {
-    if (!detail) return
-    const hasChanged = await source.event(account, { id, uid, recurrenceId }).then(
-      (current) => reuseIfEqual(detail, current) !== detail,
-      // After the whole series was moved, the occurrence no longer exists.
-      (error) => error instanceof ApiError && (error.status === 404 || error.code === 'CALENDAR_CHANGED'),
-    )
-    if (hasChanged) reloadUnlessBusy()
-  })
-  // On phones, the details often stay open for hours, and the organizer may move the event meanwhile.
-  useEffect(() => pollWhileVisible(environment, CHECK_INTERVAL_MS, checkForChanges), [environment])
+  const { detail, error, retry, version, reloadAll } = useEventDetail(source, account, event, busy)
 
   const body = useRef<HTMLDivElement>(null)
   const scrollKey = JSON.stringify([account, id, uid, recurrenceId])
