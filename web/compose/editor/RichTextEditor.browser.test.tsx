@@ -109,9 +109,10 @@ test('"Select all" in a menu includes an image at the beginning, also after form
   expect(written()).toBe(`${image}<p>x</p>`)
   text.element().dispatchEvent(new PointerEvent('pointerup', { bubbles: true }))
   await selectText()
-  await button('Bold').click()
+  await button('Quote').click()
+  expect(written()).toBe(`<blockquote>${image}<p>x</p></blockquote>`)
   await userEvent.keyboard('y')
-  expect(written()).toBe('<p>y</p>')
+  expect(written()).toBe('<blockquote><p>y</p></blockquote>')
 })
 
 test('the toolbar can be reached and left with the keyboard, and redo never undoes', async () => {

@@ -10,8 +10,8 @@ export function endAtLine({ tr }: Pick<CommandProps, 'tr'>): true {
   if (empty || ranges.length > 1 || !$to.parent.isTextblock) return true
   const lineAbove = $to.parentOffset === 0 && Selection.findFrom(tr.doc.resolve($to.before()), -1)
   const isBelowBreak = $to.nodeBefore?.type.name === 'hardBreak'
-  const end = lineAbove instanceof TextSelection ? lineAbove.head : isBelowBreak ? $to.pos - 1 : $to.pos
-  tr.setSelection(TextSelection.create(tr.doc, Math.min(anchor, end), Math.min(head, end)))
+  const end = lineAbove instanceof TextSelection ? lineAbove.head : isBelowBreak ? $to.pos - 1 : null
+  if (end !== null) tr.setSelection(TextSelection.create(tr.doc, Math.min(anchor, end), Math.min(head, end)))
   return true
 }
 
