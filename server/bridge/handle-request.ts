@@ -1,7 +1,7 @@
 import { unlessAborted } from '../../shared/lib/unless-aborted.ts'
 import type { ServerEntry } from '../config-types.ts'
 import { logError } from '../http/log-error.ts'
-import { toReadableStream } from '../jmap/blob-streams.ts'
+import { toReadableStream } from '../jmap/blob-transfer.ts'
 import { RequestError } from '../jmap-host/errors.ts'
 import { Failure } from '../lib/failure.ts'
 import type { Account } from './account.ts'

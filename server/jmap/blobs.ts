@@ -1,10 +1,11 @@
 import type { Readable } from 'node:stream'
 import { isObject } from '../../shared/lib/json.ts'
-import { type BlobDownload, openFileDownload, streamFileUpload } from './blob-streams.ts'
 import type { JmapConnection } from './connection.ts'
 import type { ByteRange } from './download-ranges.ts'
 import { isId } from './ids.ts'
 import { queueRequest, queueUpload } from './request-queue.ts'
+import { type BlobDownload, openFileDownload } from './stream-download.ts'
+import { streamFileUpload } from './stream-upload.ts'
 import { type BlobAddress, blobUrl, fillTemplate } from './url-template.ts'
 
 export interface StoredBlob extends Omit<BlobAddress, 'type'> {

@@ -31,7 +31,7 @@ const OTHER_TIME_REASON =
   'Your calendar has another time or title for this event. Change it in Calendar, or delete it there and add this one.'
 
 /** The stored entry that matches a mailed one. */
-export interface StoredMatch {
+interface StoredMatch {
   exists: boolean
   event?: JsonObject
   /** Why the user can't respond or update the calendar. */

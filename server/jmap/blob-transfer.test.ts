@@ -5,7 +5,8 @@ import { PassThrough, Readable } from 'node:stream'
 import { buffer } from 'node:stream/consumers'
 import { afterEach, describe, expect, test } from 'vitest'
 import type { ServerEntry } from '../config-types.ts'
-import { openFileDownload, streamFileUpload } from './blob-streams.ts'
+import { openFileDownload } from './stream-download.ts'
+import { streamFileUpload } from './stream-upload.ts'
 
 const blob = randomBytes(300_000)
 let mailServer: Server
