@@ -1,17 +1,16 @@
 import { hash } from 'node:crypto'
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { PushStatus } from '../../shared/accounts/push.ts'
-import { isNonEmptyString, isObject, type JsonObject, objectOf } from '../../shared/lib/json.ts'
-import { connectionVersion, token } from '../http/tokens.ts'
-import { awaitLater } from '../jmap/batched-reads.ts'
+import { isObject, type JsonObject } from '../../shared/lib/json.ts'
+import { connectionVersion } from '../http/tokens.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
-import { postMethods } from '../jmap/method-call.ts'
 import type { Fetcher } from '../jmap/protocol.ts'
 import { outcomeOf } from '../jmap/responses.ts'
 import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
 import { MailNotifications } from '../mail/reading/mail-notifications.ts'
 import { subscriptionKeys } from './encryption.ts'
+import { destroySubscription, MailServerSubscriptions, setSubscriptions } from './mail-server-subscriptions.ts'
 import type { PushStore, PushSubscriptionRecord } from './push-store.ts'
 import { pushEndpoint, sendPush } from './send-push.ts'
 import { vapidPublicKey } from './vapid.ts'
@@ -20,14 +19,11 @@ const DAY_MS = 86_400_000
 /** The longest that Stalwart accepts. */
 const LIFETIME_MS = 7 * DAY_MS
 const RENEW_AHEAD_MS = 3 * DAY_MS
-const VERIFICATION_TIMEOUT_MS = 15_000
 const MIN_INTERVAL_MS = 2000
 /** Stalwart often lists a new message almost a second late. Until then, the browser can't show its sender. */
 const LISTING_DELAY_MS = 1000
 const MAX_POSITIONS = 50_000
-const MAX_CODE_LENGTH = 1024
 const TOKEN = /^[\w-]{43}$/
-const SET = 'PushSubscription/set'
 const OFF: PushStatus = { available: false, enabled: false }
 
 /** A signed-in user. */
@@ -50,12 +46,6 @@ interface RelayOptions {
 
 type RequestedSubscription = Pick<PushSubscriptionRecord, 'owner' | 'endpoint' | 'keys' | 'accounts'>
 
-/** A new subscription at a mail server, which has to be verified with a code (RFC 8620, section 7.2.2). */
-interface Verification {
-  id?: string
-  confirm: (code: string) => void
-}
-
 /** Identifies a mailbox by a hash of its server and user name. */
 export function pushScope(serverId: string, username: string): string {
   return hash('sha256', JSON.stringify([serverId, username]))
@@ -64,18 +54,17 @@ export function pushScope(serverId: string, username: string): string {
 /** Receives notifications of new mail from mail servers, and sends them to browsers through their push services. */
 export class PushRelay {
   readonly #options: RelayOptions
-  readonly #verifications = new Map<string, Verification>()
+  readonly #subscriptions: MailServerSubscriptions
   /** Subscriptions that are being created. An unsubscribe request removes them. */
   readonly #requested = new Set<RequestedSubscription>()
   /** The notifications of the last seconds, by token and account. */
   readonly #recentAlerts = new ExpiringCache<true>({ lifetimeMs: MIN_INTERVAL_MS })
   /** The state up to which new mail has been looked for, also by token and account. */
   readonly #positions = new ExpiringCache<string>({ maxSize: MAX_POSITIONS })
-  /** The session URLs of the mail servers that have sent something to this server. */
-  readonly #verifiedServers = new Set<string>()
 
   constructor(options: RelayOptions) {
     this.#options = options
+    this.#subscriptions = new MailServerSubscriptions(options.relayUrl, options.verificationTimeout)
   }
 
   status({ connection, session }: PushClient, endpoint: string): PushStatus {
@@ -140,14 +129,8 @@ export class PushRelay {
   /** Handles a request that a mail server has sent to the URL with a token. Returns the status for the response. */
   async receive(token: string, body: JsonObject | null): Promise<number> {
     if (!TOKEN.test(token)) return 404
-    const verification = this.#verifications.get(token)
-    if (verification && body?.['@type'] === 'PushVerification') {
-      const { pushSubscriptionId, verificationCode } = body
-      const isExpected = isNonEmptyString(pushSubscriptionId) && pushSubscriptionId === verification.id
-      if (!isExpected || !isNonEmptyString(verificationCode, MAX_CODE_LENGTH)) return 400
-      verification.confirm(verificationCode)
-      return 200
-    }
+    const verificationStatus = this.#subscriptions.verify(token, body)
+    if (verificationStatus !== undefined) return verificationStatus
     const record = this.#options.store.find(token)
     if (!record) return 404
     if (body?.['@type'] !== 'StateChange' || !isObject(body.changed)) return 400
@@ -164,7 +147,7 @@ export class PushRelay {
     const { owner, endpoint } = subscription
     await this.#destroy(connection, this.#recordsOf(owner, endpoint))
     const expires = now() + LIFETIME_MS
-    const verified = await this.#subscribeAtMailServer(connection, {
+    const verified = await this.#subscriptions.create(connection, {
       deviceClientId: hash('sha256', `${owner}:${endpoint}`).slice(0, 32),
       types: ['EmailDelivery'],
       expires: utcTime(expires),
@@ -181,48 +164,6 @@ export class PushRelay {
       // This comes first, since the mail server may respond late.
       this.#options.store.remove(token)
       await destroySubscription(connection, jmapId)
-    }
-  }
-
-  /** Creates a subscription at the mail server. It sends a code to the new URL, and needs it back before it starts. */
-  async #subscribeAtMailServer(connection: JmapConnection, properties: JsonObject) {
-    const { relayUrl, verificationTimeout = VERIFICATION_TIMEOUT_MS } = this.#options
-    const secret = token()
-    const { promise: code, resolve: confirm, reject } = Promise.withResolvers<string>()
-    awaitLater(code)
-    const verification: Verification = { confirm }
-    const { sessionUrl } = connection.server
-    // Some mail servers verify only one device per minute. So a timeout is only logged if the server has never sent
-    // anything.
-    const onTimeout = () =>
-      reject(
-        verificationTimedOut(
-          this.#verifiedServers.has(sessionUrl) ? undefined : unreachableMessage(sessionUrl, relayUrl),
-        ),
-      )
-    const timer = setTimeout(onTimeout, verificationTimeout).unref()
-    this.#verifications.set(secret, verification)
-    try {
-      const url = new URL(`api/push/relay/${secret}`, relayUrl).href
-      const created = await setSubscriptions(connection, { create: { k: { ...properties, url } } }, 'c')
-      const subscription = created && outcomeOf(created, 'created', 'k')?.value
-      if (!isObject(subscription) || !isNonEmptyString(subscription.id))
-        throw subscriptionRejected(connection, relayUrl)
-      const { id } = subscription
-      verification.id = id
-      try {
-        const update = { [id]: { verificationCode: await code } }
-        this.#verifiedServers.add(sessionUrl)
-        const updated = await setSubscriptions(connection, { update }, 'u')
-        if (!updated || !outcomeOf(updated, 'updated', id)) throw rejected('The mail server would not confirm alerts.')
-      } catch (error) {
-        await destroySubscription(connection, id)
-        throw error
-      }
-      return { token: secret, id, expires: Date.parse(String(subscription.expires)) || Number.POSITIVE_INFINITY }
-    } finally {
-      clearTimeout(timer)
-      this.#verifications.delete(secret)
     }
   }
 
@@ -282,31 +223,6 @@ export const noPushRelay: Pick<PushRelay, keyof PushRelay> = {
   receive: async () => 404,
 }
 
-const NOT_VERIFIED = 'The mail server did not confirm alerts in time. Try again.'
-
-function verificationTimedOut(logMessage?: string): Failure {
-  return Object.assign(new Failure(504, 'PUSH_NOT_VERIFIED', NOT_VERIFIED), { logMessage })
-}
-
-function unreachableMessage(sessionUrl: string, relayUrl: string): string {
-  return `The mail server at ${new URL(sessionUrl).origin} has sent nothing to ${relayUrl}api/push/relay/, which is this server if pushRelayUrl is right. So there are no notifications of new mail while Tavro is closed.`
-}
-
-function subscriptionRejected({ server }: JmapConnection, relayUrl: string): Failure {
-  const failure = rejected('The mail server would not set up alerts.')
-  failure.logMessage = `The mail server at ${new URL(server.sessionUrl).origin} does not accept ${relayUrl} for notifications of new mail. It may need a public address.`
-  return failure
-}
-
-/** IMAP providers and Cyrus can't send notifications to another server. */
-export function unsupportedServer(): Failure {
-  return new Failure(503, 'PUSH_UNAVAILABLE', 'Closed-app alerts are not available for this mail provider.')
-}
-
-function rejected(message: string): Failure {
-  return new Failure(502, 'PUSH_REJECTED', message)
-}
-
 function ownerOf({ server, session }: JmapConnection): string {
   return pushScope(server.id, session.username)
 }
@@ -338,24 +254,4 @@ function accountsWithMail(changed: JsonObject): string[] {
     const states = changed[id]
     return isObject(states) && typeof states.EmailDelivery === 'string'
   })
-}
-
-/**
- * Calls `PushSubscription/set`, which has no account id (RFC 8620, section 7.2). Returns undefined if the mail server
- * rejects the call.
- */
-async function setSubscriptions(
-  connection: JmapConnection,
-  args: JsonObject,
-  callId: string,
-): Promise<JsonObject | undefined> {
-  const responses = await postMethods(connection, [], [[SET, args, callId]])
-  const response = responses.find((each) => Array.isArray(each) && each[2] === callId) as unknown[] | undefined
-  if (response?.[0] === 'error' && objectOf(response[1]).type === 'unknownMethod') throw unsupportedServer()
-  return response?.[0] === SET && isObject(response[1]) ? response[1] : undefined
-}
-
-/** Ignores errors, since subscriptions expire within a week. */
-async function destroySubscription(connection: JmapConnection, id: string): Promise<void> {
-  await setSubscriptions(connection, { destroy: [id] }, 'd').catch(() => {})
 }

@@ -3,7 +3,8 @@ import { readBody } from '../http/body.ts'
 import { body, csrf, originCheck } from '../http/guards.ts'
 import { type Guard, get, type PublicRoute, post, type Route, type SignedInExchange } from '../http/route.ts'
 import type { Failure } from '../lib/failure.ts'
-import { type PushRelay, unsupportedServer } from './push-relay.ts'
+import { unsupportedServer } from './mail-server-subscriptions.ts'
+import type { PushRelay } from './push-relay.ts'
 
 type Relay = Pick<PushRelay, keyof PushRelay>
 
