@@ -28,13 +28,17 @@ export function focusReturnTarget(element: Element | null): () => HTMLElement | 
   return () => {
     // While another row is being opened, the control is only disabled.
     if (element.isConnected && (isUsable(element) || !row || rowFor(element))) return element
-    const removedRowPlace = row?.isConnected ? null : rowPlace
-    if (isInLoadingList(removedRowPlace ?? place)) return null
-    if (!removedRowPlace) return element.isConnected ? row : nearestControl(place, group, row)
+    const isRowRemoved = row?.isConnected === false
+    if (isInLoadingList(isRowRemoved ? rowPlace! : place)) return null
+    if (!isRowRemoved) return nearestControl(place, row && !isInUse(row) ? null : group, row)
     // The next row may be open now, or the same one with another id, such as a draft that was saved.
     const openRow = isForOpenRow ? rowFor(areaOf(place)) : null
-    return openRow ?? rowAt(removedRowPlace) ?? nearestControl(place, group)
+    return openRow ?? rowAt(rowPlace!) ?? nearestControl(place, group)
   }
+}
+
+function isInUse(row: Element): boolean {
+  return row.matches(`${CHECKED_ROW}, ${OPEN_ROW}`)
 }
 
 /** Returns the row that contains the control, or the one that it acts on. */

@@ -86,6 +86,7 @@ test.each<[string, string, MailProps, MailProps, string]>([
     { rows: ['c'] },
     'c',
   ],
+  ['the first row that was selected', 'Delete selected', { checked: ['b', 'c'] }, {}, 'b'],
   ['the row that was closed', 'Delete', { open: 'b' }, {}, 'b'],
   ['the row that was closed, from a button that keeps the focus at the end', 'Next', { open: 'b' }, {}, 'b'],
   ['the button while another row is open', 'Delete', { open: 'b' }, { rows: ['a', 'c'], open: 'c' }, 'Delete'],
