@@ -45,6 +45,17 @@ test('a slow double click opens a menu, and chooses from it without a click on w
   expect(menu.isConnected).toBe(false)
 })
 
+test('a slow double click on a suggested recipient does not hit what is below', () => {
+  document.body.innerHTML = '<div role="listbox"><p role="option">Ada</p></div><button>Bold</button>'
+  const [list, bold] = [document.querySelector('div')!, document.querySelector('button')!]
+  const press = vi.fn()
+  list.onclick = () => list.remove()
+  bold.onclick = press
+  click(list.firstElementChild!, 20, 1, 600)
+  click(bold, 22, 1, 600)
+  expect(press).not.toHaveBeenCalled()
+})
+
 test('a slow double click on a button that makes its row disappear does not hit the next row', () => {
   const rows = [
     '<button aria-label="Unstar Ada">x</button><button aria-label="Unstar Ben">x</button>',

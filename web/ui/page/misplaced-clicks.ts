@@ -124,7 +124,7 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 /** A question counts as a dialog of its own: "Discard edits" can be where "Cancel" was. */
 const dialogOf = (element: Element | null) => element?.closest('dialog, .confirmation') ?? null
-const openMenu = () => document.querySelector('.popover, [role="menu"]')
+const openMenu = () => document.querySelector('.popover, [role="menu"], [role="listbox"]')
 
 function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
   if (!click) return false
