@@ -62,9 +62,10 @@ test('a slow double click on a button that makes its row disappear does not hit 
     '<button aria-label="Remove 1">x</button><button aria-label="Remove 2">x</button>',
     '<button aria-label="Add Ada to group">Add</button><button aria-label="Add Ben to group">Add</button>',
     '<p class="due-reminder"><button>Dismiss</button></p><p class="due-reminder"><button>Dismiss</button></p>',
+    '<dialog open><button>Dismiss update</button><button>Dismiss update</button></dialog>',
   ]
   for (const [index, html] of rows.entries()) {
-    const x = index * 100 + 500
+    const x = index * 80 + 500
     document.body.innerHTML = html
     const [first, second] = document.querySelectorAll('button')
     for (const button of [first!, second!]) button.onclick = () => button.remove()

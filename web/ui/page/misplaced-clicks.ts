@@ -8,7 +8,7 @@ const DOUBLE_CLICK_PX = 20
 
 /** Not meant if it has just appeared under the mouse. In most dialogs, people quickly take the next step there. */
 const REPLACEMENTS =
-  ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [type="checkbox"], [aria-label^="Remove "], [aria-label^="Add "]'
+  ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [type="checkbox"], [aria-label^="Remove "]'
 
 /** What was clicked, and what was open at that time. */
 interface Click {
@@ -118,7 +118,8 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
   if (!newControl) return !isInPlace || control.matches(':disabled')
   // People quickly open one folder inside the other. Whoever clicks a third time wants to remove or add several things.
   const isNextFolder = control.matches('.file-row') && newControl.matches('.file-row')
-  return !isInPlace && !isNextFolder && pressCount === 2 && newControl.matches(REPLACEMENTS)
+  const isInNextRow = newControl.textContent === control.textContent
+  return !isInPlace && !isNextFolder && pressCount === 2 && (isInNextRow || newControl.matches(REPLACEMENTS))
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
