@@ -1,3 +1,4 @@
+import { createRef } from 'react'
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -39,8 +40,19 @@ test('below a sent message, the label names its recipient instead of the reply a
   await expect.element(screen.getByRole('textbox', { name: 'Quick reply to ann@example.org' })).toBeVisible()
 })
 
+/** Renders the field in a reader, which gets the focus after Escape. */
+function renderInReader() {
+  const readerScroll = createRef<HTMLElement>()
+  const reader = (
+    <section ref={readerScroll}>
+      <QuickReplyBox message={testMessage()} />
+    </section>
+  )
+  return render(withMail({ replyEnabled: true, readerScroll }, reader))
+}
+
 test('Escape leaves the field, unless it belongs to an input method', async () => {
-  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  const screen = await renderInReader()
   const field = screen.getByRole('textbox')
   await userEvent.click(field)
   field.element().dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', isComposing: true, bubbles: true }))
@@ -50,7 +62,7 @@ test('Escape leaves the field, unless it belongs to an input method', async () =
 })
 
 test('while it is being typed, nothing may reload the message', async () => {
-  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  const screen = await renderInReader()
   await userEvent.type(screen.getByRole('textbox'), 'Thanks')
   expect(hasUnsavedWork()).toBe(true)
   await userEvent.keyboard('{Escape}')
