@@ -9,7 +9,7 @@ import { CALENDAR_PARSE, CALENDARS } from '../../jmap/capabilities.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
-import { startCalendarServers } from '../testing.ts'
+import { startCalendarServers, zone } from '../testing.ts'
 import { CalendarInvitations } from './calendar-invitations.ts'
 import { addFromMail } from './calendar-mail-add.ts'
 import { calendarMailPreview } from './calendar-mail-preview.ts'
@@ -108,23 +108,28 @@ describe.each(servers)('$name', (server) => {
     }
     const first = send('REQUEST', 3, 1)
     const offers = async (message: string) => (await preview(message)).items.map(({ canAnswer }) => canAnswer)
-    const second = send('REQUEST', 3, 2)
     expect(await offers(first)).toEqual([true])
-    const third = send('REQUEST', 4, 3)
-    expect(await Promise.all([first, second, third].map(offers))).toEqual([[false], [false], [true]])
+    const second = send('REQUEST', 4, 2)
+    expect(await Promise.all([first, second].map(offers))).toEqual([[false], [true]])
     expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
-    send('CANCEL', 4, 4)
-    expect(await offers(third)).toEqual([false])
+    send('CANCEL', 4, 3)
+    expect(await offers(second)).toEqual([false])
 
-    const seriesUid = crypto.randomUUID()
-    const series = receive('REQUEST', vevent(seriesUid, [weekly]))
-    mail.clock.advance(1000)
-    const lines = vevent(seriesUid, ['RECURRENCE-ID:20320510T080000Z'], '2032-05-10T10:00:00')
-    receive(
-      'CANCEL',
-      lines.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102')),
-    )
-    expect((await preview(series)).items).toMatchObject([{ canAnswer: true, reason: expect.stringContaining('dates') }])
+    for (const [start, recurrenceId] of [
+      [`DTSTART;TZID=${zone}:20320503T100000`, 'RECURRENCE-ID:20320510T080000Z'],
+      ['DTSTART;VALUE=DATE:20320503', 'RECURRENCE-ID;VALUE=DATE:20320510'],
+    ] as const) {
+      const seriesUid = crypto.randomUUID()
+      const series = receive('REQUEST', vevent(seriesUid, [start, weekly]))
+      mail.clock.advance(1000)
+      const occurrence = vevent(seriesUid, [start.replace('0503', '0510'), recurrenceId])
+      receive(
+        'CANCEL',
+        occurrence.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102')),
+      )
+      const [item] = (await preview(series)).items
+      expect(item).toMatchObject({ canAnswer: true, reason: expect.stringContaining('single dates') })
+    }
   })
 
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {

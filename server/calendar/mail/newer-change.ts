@@ -5,8 +5,8 @@ import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
-import { ignoreUnreadable, mailedEntries, methodOf } from './mailed-entries.ts'
-import { hasSameTimeAndTitle } from './stored-match.ts'
+import { ignoreUnreadable, mailedEntries } from './mailed-entries.ts'
+import { hasLostRecurrenceId, hasUnreadRecurrenceId } from './mailed-occurrences.ts'
 import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 5
@@ -15,7 +15,7 @@ const MAX_MESSAGES = 5
 export type NewerChange = 'entry' | 'occurrences'
 
 /**
- * Returns what the organizer has moved or canceled in newer messages than this one. Guests may not have read them yet,
+ * Returns what the organizer has changed or canceled in newer messages than this one. Guests may not have read them yet,
  * and their response to an old time would count for the new one.
  */
 export async function newerChange(
@@ -40,11 +40,14 @@ export async function newerChange(
     if (id === messageId) break
     const entries = await mailedEntries(mail, id, '').then((message) => message.entries, ignoreUnreadable)
     const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
-    const version = newer.find(({ recurrenceId }) => recurrenceId === entry.recurrenceId)
-    if (version) return methodOf(version) === 'cancel' || !hasSameTimeAndTitle(version, entry) ? 'entry' : change
+    if (newer.some((other) => occurrenceOf(other) === occurrenceOf(entry))) return 'entry'
     if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
   }
   return change
 }
+
+/** Identifies the occurrence that a message is about. Stalwart loses which day of an all-day series that is. */
+const occurrenceOf = (entry: JsonObject) =>
+  entry.recurrenceId ?? (hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry) ? 'unknown' : undefined)
 
 const sentTime = ({ sentAt }: JsonObject) => Date.parse(String(sentAt)) || 0

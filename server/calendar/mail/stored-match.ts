@@ -165,7 +165,7 @@ function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
   return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
 }
 
-export function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
+function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
   const isAllDay = one.showWithoutTime === true
   const [duration, otherDuration] = [one, other].map((event) => durationInSeconds(durationOf(event), one.start))
   return (
