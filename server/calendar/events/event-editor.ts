@@ -309,8 +309,9 @@ export class EventEditor {
     // Guests who delete an occurrence decline it.
     if (base.isOrigin === false)
       return exclude({ removed: { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId } })
-    if (!this.#isCanceled({ ...withoutSeries(occurrence), isOrigin: base.isOrigin, status: 'cancelled' }))
-      return exclude({})
+    const canceled = { ...withoutSeries(occurrence), isOrigin: base.isOrigin, status: 'cancelled' }
+    // At Stalwart, guests couldn't remove one canceled day of an all-day series, since it loses which day that is.
+    if (base.showWithoutTime === true || !this.#isCanceled(canceled)) return exclude({})
     // Stalwart would send the series, which doesn't show guests what was deleted. In a shared calendar, only it can.
     return exclude({ removed: canceledOccurrence(selected), isCanceled: true }).catch((error) => {
       if (!(error instanceof Failure && error.code === cancellationUnavailable().code)) throw error
