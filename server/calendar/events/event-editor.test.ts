@@ -746,6 +746,17 @@ describe.each(servers)('$name', (server) => {
     expect(String(messages[0]!.source)).toMatch(new RegExp(content))
   })
 
+  test.runIf(isStalwart)('guests receive an all-day series without its deleted day', async () => {
+    const [day, second] = ['2037-08-03', '2037-08-04']
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const times = { start: `${day}T00:00:00`, end: `${second}T00:00:00`, allDay: true, timeZone: null }
+    const repeat = { mode: 'daily', interval: 1, count: 3 }
+    await save(draft(server, { ...times, repeat, attendees, notifyParticipants: true }))
+    const view = await open((await occurrences(second, 1))[0]!)
+    await save({ ...edited(view, { notifyParticipants: true }), kind: 'delete' })
+    expect(String(mail.sent().at(-1)!.source)).toMatch(/METHOD:REQUEST.*EXDATE/s)
+  })
+
   test.runIf(isStalwart)('also tells somebody who is invited to only one occurrence that it was deleted', async () => {
     const host = { '@type': 'Participant', roles: { owner: true }, calendarAddress: `mailto:${anna.login}` }
     const guests = [ben.login, 'cleo@fernhill.example'].map((login) => [
