@@ -69,6 +69,11 @@ export function isChangedDate({ excluded, ...changes }: OverridePatch): boolean 
   return excluded !== true && Object.keys(changes).length > 0
 }
 
+/** Whether an occurrence with this exception takes place. */
+export function takesPlace({ excluded, status }: OverridePatch): boolean {
+  return excluded !== true && status !== 'cancelled'
+}
+
 export function overridesOf({ recurrenceOverrides }: JsonObject): Record<string, OverridePatch> {
   return isObject(recurrenceOverrides) ? (recurrenceOverrides as Record<string, OverridePatch>) : {}
 }

@@ -4,6 +4,7 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { EventScope } from '../../../shared/calendar/calendar.ts'
 import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
+import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
@@ -291,6 +292,24 @@ describe.each(servers)('$name', (server) => {
       })
     },
   )
+
+  test.runIf(isStalwart)('neither asks for a response to a canceled occurrence nor sends one', async () => {
+    const canceled = { title: 'Plans', duration: 'PT1H', start: '2032-05-10T10:00:00', status: 'cancelled' }
+    const exception = { ...canceled, participants: guests(), organizerCalendarAddress: `mailto:${ben.login}` }
+    const uid = await meeting({
+      participants: guests({ participationStatus: 'accepted' }),
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: { [canceled.start]: exception },
+    })
+    const { view } = await open(uid)
+    expect(view).toMatchObject({ participants: [{ status: 'accepted' }] })
+    expect(view).not.toHaveProperty('participants.0.hasOpenDates')
+    if (!view.available) throw new Error('No invitation')
+    mail.account(anna.login).calendars.events.get(view.id)!.isUnscheduled = true
+    await service().respond(response(view, 'declined'))
+    expect(String(mail.sent().at(-1)!.source)).not.toContain('RECURRENCE-ID')
+    expect(overridesOf(content(anna, uid)!)[canceled.start]?.participants).toEqual(exception.participants)
+  })
 
   test('responds to one occurrence, and informs the organizer once', async () => {
     const uid = await meeting({

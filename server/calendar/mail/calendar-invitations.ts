@@ -5,7 +5,7 @@ import type {
   InvitationResult,
   InvitationView,
 } from '../../../shared/calendar/calendar-mail.ts'
-import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { type Check, exactRecord, isAnything, oneOf } from '../../../shared/lib/record.ts'
 import { awaitLater } from '../../jmap/batched-reads.ts'
@@ -324,7 +324,7 @@ function identitiesUnavailable(error: unknown): never {
  * these don't inherit the response.
  */
 function withOpenOccurrences(participant: InvitationParticipant, series: JsonObject): InvitationParticipant {
-  const isPending = (exception: JsonObject) => exception.excluded !== true && needsAction(participant, exception)
+  const isPending = (exception: JsonObject) => takesPlace(exception) && needsAction(participant, exception)
   const hasOpenDates = participant.status !== 'needs-action' && Object.values(overridesOf(series)).some(isPending)
   return { ...participant, ...(hasOpenDates && { hasOpenDates }) }
 }

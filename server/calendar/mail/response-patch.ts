@@ -1,5 +1,5 @@
 import type { InvitationAction } from '../../../shared/calendar/calendar-mail.ts'
-import { overrideAt, overridesOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf, takesPlace, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { escapePointer } from '../../../shared/lib/json-pointer.ts'
 import { exceptionWith } from '../recurrence/series-exceptions.ts'
@@ -66,7 +66,8 @@ async function seriesPatch(
   const hasSameStatus = (participant: JsonObject) => [statusOf(own), 'needs-action'].includes(statusOf(participant))
   const { recurrenceOverrides } = withOverrides(
     await actions.inSingleZone(series, state),
-    (exception) => withResponse(exception, own, action, hasSameStatus) ?? exception,
+    // The organizer may have deleted a canceled occurrence. Stalwart would add an empty one for the reply.
+    (exception) => (takesPlace(exception) && withResponse(exception, own, action, hasSameStatus)) || exception,
   )
   return { ...patch, recurrenceOverrides }
 }

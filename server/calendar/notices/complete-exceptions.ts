@@ -1,4 +1,4 @@
-import { type OverridePatch, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { type OverridePatch, overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
@@ -183,7 +183,7 @@ function spansTooManyYears(series: JsonObject): boolean {
  */
 function occurrencesWithoutReminders(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || spansTooManyYears(series)) return []
-  const overrides = Object.entries(overridesOf(series)).filter(([, { excluded }]) => excluded !== true)
+  const overrides = Object.entries(overridesOf(series)).filter(([, patch]) => takesPlace(patch))
   const sequenceOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
   const now = nowInZoneOf(series)
   // Local times can be compared as strings.

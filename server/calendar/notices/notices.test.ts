@@ -419,16 +419,12 @@ test('an occurrence with a dismissed reminder still gets a new reminder of its s
 describe('Stalwart: occurrences that an organizer has moved', () => {
   const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
   const { calendars } = mail.account(anna.login)
-  const [first, second, third, fourth] = [1, 2, 3, 4].map((days) => fromNow(days * 1440)) as [
-    string,
-    string,
-    string,
-    string,
-  ]
+  const dateAfter = (days: number) => fromNow(days * 1440)
+  const [first, second, third, fourth, fifth] = [dateAfter(1), dateAfter(2), dateAfter(3), dateAfter(4), dateAfter(5)]
   const moved = { title: 'Choir', duration: 'PT1H', start: fromNow(1600), sequence: 2 }
   /** Somebody else's daily meeting, with an acknowledged reminder. */
   const invited = (recurrenceOverrides: JsonObject) => {
-    const times = { start: first, duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 4 } }
+    const times = { start: first, duration: 'PT1H', timeZone: zone, recurrenceRule: { frequency: 'daily', count: 5 } }
     const event = { '@type': 'Event', uid: crypto.randomUUID(), title: 'Choir', sequence: 1, ...times }
     const acknowledged = alerts('-PT5M', { acknowledged: '2026-01-01T00:00:00Z' })
     const calendarIds = new Set([calendars.defaultId])
@@ -441,17 +437,18 @@ describe('Stalwart: occurrences that an organizer has moved', () => {
   const remindersOfDates = (id: string) =>
     Object.values(overridesOf(calendars.events.get(id)!.content)).map((patch) => patch.alerts)
 
-  test('get reminders, except where the user has removed them', async () => {
+  test('get reminders, except where they are canceled or the user has removed the reminders', async () => {
     const id = invited({
       [first]: moved,
       [second]: { ...moved, alerts: NO_REMINDER },
       [third]: { ...moved, start: third, sequence: 1 },
       // The organizer has changed the whole series since.
       [fourth]: { ...moved, sequence: 1 },
+      [fifth]: { ...moved, status: 'cancelled' },
     })
     await completeExceptions(connection, accountId)
-    const [changed, none, unchanged, later] = remindersOfDates(id)
-    expect([changed, unchanged, later]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M')])
+    const [changed, none, unchanged, later, canceled] = remindersOfDates(id)
+    expect([changed, unchanged, later, canceled]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M'), undefined])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
   })
 

@@ -1,5 +1,5 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
@@ -73,7 +73,7 @@ export function replyMessage(
     participantsOf(exception).some((each) => participantAddress(each) === from && isAnswered(each))
   const exceptions = event.recurrenceId ? [] : Object.entries(overridesOf(event))
   const changedDates = exceptions
-    .filter(([, exception]) => exception.excluded !== true && isGuestOf(exception))
+    .filter(([, exception]) => takesPlace(exception) && isGuestOf(exception))
     .map(([recurrenceId, { start = recurrenceId, sequence = event.sequence }]) => ({
       ...event,
       ...{ recurrenceId, start, sequence, participants },
