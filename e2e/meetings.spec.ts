@@ -225,7 +225,7 @@ test('removes events of other organizers, and declines only if the organizer exp
     event('Cancelled', 12, { participants: { host, ann }, status: 'cancelled' }),
     event('Lunch', 13, { participants: { host, ann } }),
     event('Choir', 14, {
-      participants: { host, ann: { ...ann, participationStatus: 'tentative' } },
+      participants: { host, ann },
       recurrenceRule: { frequency: 'weekly', count: 2 },
       recurrenceOverrides: { [`${tomorrow}T14:00:00`]: { status: 'cancelled' } },
     }),

@@ -53,7 +53,8 @@ export function RemovalPanel({ source, account, event, zone, label, onBusy, onCa
     read((signal) => load(signal))
   }, [read])
 
-  const canDecline = storedEvent?.isExpected === true
+  const isCanceled = scope === 'occurrence' && event.status === 'cancelled'
+  const canDecline = storedEvent?.isExpected === true && !isCanceled
   const remove = () => {
     if (!storedEvent) return
     const { id, uid, revision } = storedEvent.view
