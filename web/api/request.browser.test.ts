@@ -33,7 +33,7 @@ test('adds the connection to the URL exactly once', async () => {
 })
 
 test.each([
-  ['an expired sign-in', 401, { code: 'SESSION_EXPIRED', message: 'Sign in.' }, 'c1 v2 expired'],
+  ['an expired sign-in', 401, { code: 'SESSION_EXPIRED' }, 'c1 v2 expired'],
   ['a changed connection', 409, { code: 'CONNECTION_CHANGED', message: 'Changed.' }, 'c1 v2 expired'],
   ['a gateway failure', 502, { code: 'UPSTREAM', message: 'No answer.' }, 'c1 v2 unavailable'],
   ['a rejected request', 403, { code: 'FORBIDDEN', message: 'No.' }, undefined],
@@ -42,6 +42,11 @@ test.each([
   const failed = connectionApi('c1', 'v2').api('messages?accountId=a')
   await expect(failed).rejects.toMatchObject({ status, ...body })
   expect(notices).toEqual(notice ? [notice] : [])
+})
+
+test('says where to sign in again', async () => {
+  mockResponse(401, { code: 'SESSION_EXPIRED', message: 'Sign in to connect your mailbox.' })
+  await expect(connectionApi('c1').api('files?accountId=a')).rejects.toThrow('in the settings')
 })
 
 test.each([

@@ -181,11 +181,14 @@ function apiUrl(path: string): string {
   return pageRelativeUrl(`api/${path}`).href
 }
 
+/** Only visible in "All inboxes", where no sign-in page opens by itself while other mailboxes can be used. */
+const SIGN_IN_HINT = 'Your sign-in has ended. Sign in again in the settings, under "Account".'
+
 async function responseError(path: string, response: Response, isWrite: boolean): Promise<ApiError> {
   const { code = 'REQUEST_FAILED', message = 'The request failed.' } = await errorBody(response)
   if (!/^(?:login|oauth\/)/.test(path)) reportIfExpired(path, response.status, code, isWrite)
   if ([502, 503, 504].includes(response.status)) reportConnectionHealth(path, 'unavailable', code)
-  const error = new ApiError(response.status, code, message)
+  const error = new ApiError(response.status, code, code === 'SESSION_EXPIRED' ? SIGN_IN_HINT : message)
   error.retryAfter = Number(response.headers.get('retry-after')) || undefined
   return error
 }

@@ -41,14 +41,6 @@ export interface UnifiedAccount extends Peer {
   warning?: string
 }
 
-const SIGN_IN_HINT = 'Your sign-in has ended. Sign in again in the settings, under "Account".'
-
-/** While people can use their other mailboxes, the sign-in page doesn't open by itself. So the error says where it is. */
-export function withSignInHint(error: unknown): unknown {
-  const hasEnded = error instanceof ApiError && error.status === 401
-  return hasEnded ? new ApiError(error.status, error.code, SIGN_IN_HINT) : error
-}
-
 /** Returns the id that a message, conversation or folder has in combined lists. */
 export function unifiedId(key: DraftScope, id: string): string {
   return JSON.stringify([key, id])
@@ -186,7 +178,7 @@ async function loadAccount(account: UnifiedAccount): Promise<UnifiedAccount> {
   ])
   if (folders.status === 'rejected' && isInaccessible(folders.reason)) return { ...previous, source, boxes: [] }
   if (folders.status === 'rejected')
-    return { ...previous, source, error: errorMessage(withSignInHint(folders.reason), 'This mailbox could not load.') }
+    return { ...previous, source, error: errorMessage(folders.reason, 'This mailbox could not load.') }
   const loaded = { ...previous, source, boxes: folders.value }
   if (options.status === 'fulfilled') return { ...loaded, options: options.value }
   if (previous.options !== NO_WRITING_OPTIONS) return loaded

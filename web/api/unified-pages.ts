@@ -6,7 +6,7 @@ import type { MailMessage } from './message.ts'
 import { ApiError, isListChanged } from './request.ts'
 import { runWithConcurrency } from './run-with-concurrency.ts'
 import type { MailPage, MailQuery, SourceError } from './source.ts'
-import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts, withSignInHint } from './unified-accounts.ts'
+import { UNIFIED_INBOX_ID, type UnifiedAccount, type UnifiedAccounts } from './unified-accounts.ts'
 
 const MAX_CURSORS = 4
 const MAX_EMPTY_PAGES = 32
@@ -163,7 +163,7 @@ export class UnifiedPages {
     } catch (error) {
       // An expired sign-in only affects its own account.
       if (signal?.aborted || isListChanged(error)) throw error
-      queue.failed = errorMessage(withSignInHint(error), 'This mailbox could not load.')
+      queue.failed = errorMessage(error, 'This mailbox could not load.')
       queue.next = null
     }
   }

@@ -63,15 +63,6 @@ test.each([
   expect((await readAll(source)).last.sourceErrors).toEqual([{ name: 'Work', message: error.message }])
 })
 
-test('says where to sign in again to an account whose sign-in has ended', async () => {
-  const { source, work } = twoAccounts()
-  const opened = (await readAll(source)).rows.find(({ origin }) => origin?.key === 'Work')!
-  const fail = () => Promise.reject(new ApiError(401, 'SESSION_EXPIRED', 'Sign in to connect your mailbox.'))
-  work.beforeResponse = { page: fail, message: fail }
-  expect((await readAll(source)).last.sourceErrors?.[0]?.message).toContain('in the settings')
-  await expect(source.message(opened.id)).rejects.toThrow('in the settings')
-})
-
 test('writes new messages in the default account or, if its sign-in has ended, in another one', async () => {
   const { source, home, peers } = twoAccounts()
   home.beforeResponse.mailboxes = () => Promise.reject(new ApiError(401, 'NOT_SIGNED_IN', 'Sign in.'))

@@ -2,13 +2,7 @@ import type { MailCalendarSelection } from '../../shared/calendar/calendar-mail.
 import type { DraftScope } from './draft-scope.ts'
 import type { MeetingMembers } from './meetings.ts'
 import type { LiveSource, Peer } from './source.ts'
-import {
-  NO_WRITING_OPTIONS,
-  type UnifiedAccount,
-  UnifiedAccounts,
-  unifiedId,
-  withSignInHint,
-} from './unified-accounts.ts'
+import { NO_WRITING_OPTIONS, type UnifiedAccount, UnifiedAccounts, unifiedId } from './unified-accounts.ts'
 import { createFolderManager, createFolderSharing, createMessageChanger } from './unified-changes.ts'
 import { NO_MAILBOX_LOADED, UNAVAILABLE_STATE, UnifiedPages } from './unified-pages.ts'
 
@@ -97,10 +91,7 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
     async message(id, signal, preview) {
       // The message contains the senders of its account. Only the first time, it waits for all accounts to load.
       const isLoaded = accounts.owner(id).account.options !== NO_WRITING_OPTIONS
-      const request = message(id, signal, preview).catch((error: unknown) => {
-        throw withSignInHint(error)
-      })
-      const [record] = await Promise.all([request, isLoaded || accounts.load(signal)])
+      const [record] = await Promise.all([message(id, signal, preview), isLoaded || accounts.load(signal)])
       return accounts.message(accounts.owner(id).account, record)
     },
     async conversation(id, position, state, signal) {
