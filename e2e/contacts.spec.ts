@@ -112,6 +112,9 @@ test('adds any number of people to a new group, however long that takes', async 
   }
   await page.keyboard.press('Enter')
   await expect(editor.getByRole('heading', { name: 'Members (64)' })).toBeVisible()
+  // Screen readers tell whom the button removes.
+  const [name = ''] = await editor.getByRole('listitem').first().allInnerTexts()
+  await expect(editor.getByRole('button', { name: 'Remove member 1', exact: true })).toHaveAccessibleDescription(name)
 })
 
 test('the focus stays at the list when the selection ends', async ({ page }) => {

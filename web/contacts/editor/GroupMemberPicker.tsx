@@ -74,6 +74,7 @@ export function GroupMemberPicker({ id, ownUid, members, onChange }: GroupMember
             <IconButton
               name="x"
               label={`Remove member ${index + 1}`}
+              description={names.get(uid)}
               onClick={() => onChange(members.filter((member) => member !== uid))}
             />
           </li>
