@@ -44,7 +44,8 @@ function moveCaret({ clientX, clientY }: MouseEvent): void {
   const position = document.caretPositionFromPoint?.(clientX, clientY)
   if (!position) return
   const { offsetNode, offset } = position
-  if (offsetNode instanceof HTMLTextAreaElement || offsetNode instanceof HTMLInputElement)
-    offsetNode.setSelectionRange(offset, offset)
-  else getSelection()?.collapse(offsetNode, offset)
+  const isField = offsetNode instanceof HTMLTextAreaElement || offsetNode instanceof HTMLInputElement
+  if (!isField) getSelection()?.collapse(offsetNode, offset)
+  // Scripts can't change the selection of numbers and email addresses.
+  else if (offsetNode.selectionStart !== null) offsetNode.setSelectionRange(offset, offset)
 }
