@@ -45,7 +45,9 @@ function isInUse(row: Element): boolean {
 function rowFor(element: Element): HTMLElement | null {
   const ownRow = element.closest<HTMLElement>(ROW)
   if (ownRow) return ownRow
-  const rows = [CHECKED_ROW, OPEN_ROW].flatMap((selector) => [...document.querySelectorAll<HTMLElement>(selector)])
+  // Those behind a dialog can't have the focus, and change while somebody writes: a draft gets a new row when it is saved.
+  const layer = element.closest('dialog') ?? document
+  const rows = [CHECKED_ROW, OPEN_ROW].flatMap((selector) => [...layer.querySelectorAll<HTMLElement>(selector)])
   for (let area: Element | null = element; area && rows.length > 0; area = area.parentElement) {
     const row = rows.find((each) => area!.contains(each))
     if (row) return row

@@ -105,3 +105,20 @@ test('the focus waits for the new rows while a list is loading', async () => {
   await page.rerender(<Mail rows={['b']} />)
   await expect.element(page.getByText('b')).toHaveFocus()
 })
+
+test('in a dialog, the focus stays there while the list behind it changes', async () => {
+  const content = (rows: string[], hasNotice: boolean) => (
+    <>
+      <Mail rows={rows} open={rows[0]} />
+      <Modal labelledBy="" className="">
+        <button type="button">Close</button>
+        {hasNotice && <button type="button">Dismiss</button>}
+      </Modal>
+    </>
+  )
+  const page = await render(content(['a'], true))
+  ;(page.getByText('Dismiss').element() as HTMLElement).focus()
+  await page.rerender(content(['b'], true))
+  await page.rerender(content(['b'], false))
+  await expect.element(page.getByText('Close')).toHaveFocus()
+})
