@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { open } from './test-editor.tsx'
+import { open, paste } from './test-editor.tsx'
 
 test('the numbers of a list continue below a line that divides it, and without that line it is one list again', async () => {
   const { text, written } = await open('<ol><li>one</li><li>two</li><li>three</li></ol>')
@@ -25,11 +25,22 @@ test('the questions in a quote keep their numbers when people answer between the
   expect(written()).toMatch('</ol></blockquote><p>Yes</p><blockquote><ol start="3"><li>Cats?')
 })
 
-test('lists with numbers of their own keep them', async () => {
+test('lists with numbers of their own keep them, also if they are pasted', async () => {
   const { text, written } = await open('<ol><li>go</li></ol><p></p><ol><li>back</li><li>home</li></ol>')
   await text.getByText('go').click()
   await userEvent.keyboard('{ArrowDown}{Backspace}')
   expect(written()).toBe('<ol><li>go</li></ol><ol><li>back</li><li>home</li></ol>')
   await userEvent.keyboard('{ArrowDown}{Home}{Backspace}')
   expect(written()).toBe('<ol><li>go</li></ol><p>back</p><ol><li>home</li></ol>')
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const html = '<ol><li>Ann</li><li>Ben</li></ol><p>and</p><ol><li>Cleo</li></ol>'
+  paste(text.element(), html)
+  expect(written()).toBe(html)
+})
+
+test('the numbers continue below an item with a list of its own that was taken out of the list', async () => {
+  const { text, written } = await open('<ol><li>one</li><li>two<ol><li>a</li></ol></li><li>three</li></ol>')
+  await text.getByText('two').click()
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(written()).toBe('<ol><li>one</li></ol><p>two</p><ol><li>a</li></ol><ol start="2"><li>three</li></ol>')
 })

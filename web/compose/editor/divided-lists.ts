@@ -28,13 +28,14 @@ function repairDividedLists(
     if (!isNumbered && list.type.name !== 'bulletList') return !list.isTextblock
     const $before = before(position)
     const $list = tr.doc.resolve(position)
-    const above = listAbove($list, list)
     const existed = $before.nodeAfter?.type === list.type
     const continuedList = existed ? continuedListAbove($before, list) : undefined
-    // A new list continues the one above it if both were the same list.
-    const isContinued = existed
-      ? continuedList !== undefined
-      : above !== undefined && before(above.position).nodeAfter === before(position + 1).parent
+    const lists = listsAbove($list, list)
+    // A new list continues the one above it if both were the same list. Between them can be the list of a former item.
+    const above = existed
+      ? lists[0]
+      : lists.find((each) => before(each.position).nodeAfter === before(position + 1).parent)
+    const isContinued = existed ? continuedList !== undefined : above !== undefined
     const isFirst = continuedList !== undefined && !above && !contains(doc, continuedList)
     const start = isFirst ? 1 : isContinued && above ? above.nextNumber : list.attrs.start
     if (isNumbered && start !== list.attrs.start) tr.setNodeAttribute(position, 'start', start)
@@ -49,7 +50,7 @@ function repairDividedLists(
 /** Returns the list above another one if that continues its numbers. */
 function continuedListAbove($list: ResolvedPos, { attrs }: DocumentNode): DocumentNode | undefined {
   const { nodeAfter } = $list
-  const above = nodeAfter?.attrs.start === attrs.start ? listAbove($list, nodeAfter!) : undefined
+  const above = nodeAfter?.attrs.start === attrs.start ? listsAbove($list, nodeAfter!)[0] : undefined
   return above?.nextNumber === attrs.start ? above?.list : undefined
 }
 
@@ -57,11 +58,12 @@ function contains(document: DocumentNode, node: DocumentNode): boolean {
   return document.children.some((child) => child === node || contains(child, node))
 }
 
-/** The nearest list of the same kind above another one. There can be lines between them. */
-function listAbove($list: ResolvedPos, { type, attrs }: DocumentNode) {
+/** The lists of the same kind above another one, from the nearest on. There can be lines between them. */
+function listsAbove($list: ResolvedPos, { type, attrs }: DocumentNode) {
   const siblings = $list.parent.children.slice(0, $list.index())
-  const index = siblings.findLastIndex((node) => node.type === type && node.attrs.type === attrs.type)
-  if (index < 0) return undefined
-  const list = siblings[index]!
-  return { list, position: $list.posAtIndex(index), nextNumber: list.attrs.start + list.childCount }
+  const lists = siblings.flatMap((list, index) => {
+    if (list.type !== type || list.attrs.type !== attrs.type) return []
+    return { list, position: $list.posAtIndex(index), nextNumber: list.attrs.start + list.childCount }
+  })
+  return lists.reverse()
 }
