@@ -282,18 +282,24 @@ test('a long link in the title of an event breaks', async ({ page, mail }) => {
 test('the focus moves to the next event after one was deleted', async ({ page }) => {
   await page.getByRole('button', { name: 'Month', exact: true }).click()
   const dialog = page.getByRole('dialog')
-  for (const title of ['First', 'Second']) {
+  for (const title of ['Pond 1', 'Pond 2', 'Pond 3']) {
     await page.getByRole('button', { name: 'New Event' }).click()
     await dialog.getByLabel('Event title').fill(title)
     await page.keyboard.press('Enter', HUMAN_PRESS)
     await expect(dialog).toBeHidden()
   }
-  const row = (title: string) => page.locator('.month-layout .event-row', { hasText: title })
-  await row('First').press('Enter', HUMAN_PRESS)
-  for (const name of ['Edit event', 'Delete', 'Delete permanently'])
-    await dialog.getByRole('button', { name, exact: true }).press('Enter', HUMAN_PRESS)
-  await expect(row('First')).toBeHidden()
-  await expect(page.locator('.month-layout .event-row:focus')).toBeVisible()
+  for (const [view, title] of [
+    ['.month-layout', 'Pond 1'],
+    ['.agenda', 'Pond 2'],
+  ]) {
+    const row = page.locator(`${view} .event-row`, { hasText: title })
+    await row.press('Enter', HUMAN_PRESS)
+    for (const name of ['Edit event', 'Delete', 'Delete permanently'])
+      await dialog.getByRole('button', { name, exact: true }).press('Enter', HUMAN_PRESS)
+    await expect(row).toBeHidden()
+    await expect(page.locator(`${view} .event-row:focus`)).toBeVisible()
+    await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  }
 })
 
 test('the mail section shows the next event, even one that was added by another client', async ({ page, mail }) => {

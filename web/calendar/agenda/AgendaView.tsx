@@ -5,7 +5,6 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { useNavigationMemory } from '../../ui/navigation-memory.ts'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { Outage } from '../../workspace/Outage.tsx'
 import { LeftOutSeries } from '../LeftOutSeries.tsx'
 import { extendAgendaWindows, initialAgendaWindows } from '../loading/event-windows.ts'
@@ -76,16 +75,13 @@ function Agenda({ positionKey }: { positionKey: string }) {
     scroll.restorePosition(isSettled)
   })
 
-  const view = useRef<HTMLDivElement>(null)
-  useRestoreFocus(view, loading, () => () => view.current?.querySelector('footer button') ?? scroller.current)
-
   const extendTo = (direction: 1 | -1) => {
     scroll.unpin()
     extend(direction)
   }
   const undatedCount = index.undatedEvents.length + index.undatedTasks.length
   return (
-    <div ref={view} className="agenda">
+    <div className="agenda">
       {error && (
         <Alert retryLabel="Refresh agenda" onRetry={events.refresh}>
           {error}

@@ -7,7 +7,6 @@ import { useStore } from '../../lib/use-store.ts'
 import { Alert } from '../../ui/Alert.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
-import { useRestoreFocus } from '../../ui/use-restore-focus.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { Outage } from '../../workspace/Outage.tsx'
 import { useCalendar, useLoadedEvents, useNow } from '../use-calendar.ts'
@@ -47,11 +46,8 @@ function Tasks() {
     loadingMore: loading,
     loadMore: events.loadMore,
   })
-  // Keep the focus on "Load more tasks", because users may have to press it several times.
-  const list = useRef<HTMLElement>(null)
-  useRestoreFocus(list, loading, () => () => list.current?.querySelector('button') ?? null)
   return (
-    <section ref={list} className="task-list" aria-label="Task list" aria-busy={loading}>
+    <section className="task-list" aria-label="Task list" aria-busy={loading}>
       {error && (
         <Alert retryLabel="Reload tasks" onRetry={events.refresh}>
           {error}
