@@ -62,6 +62,18 @@ test("the status of a message is checked after the connection is back, and it is
   expect(sendDraft).toHaveBeenCalledTimes(1)
 })
 
+test('the status of a message is also checked after signing in again', async () => {
+  const fail = vi.fn<Sending>().mockRejectedValue(refused(401, 'SESSION_EXPIRED'))
+  const { composer } = await openComposer({}, { sendDraft: fail, sendStatus: fail })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(1000)
+  const sendStatus: Sending = async () => ({ status: 'accepted' })
+  composer.writing.workspace.account.set({ source: { ...composer.source!, sendStatus } })
+  await pass(15_000)
+  expect(composer.state.open).toBe(false)
+})
+
 test('after sending, people see that it worked, not an earlier error', async () => {
   const { composer } = await openComposer()
   const { notices } = composer.writing.workspace

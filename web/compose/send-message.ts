@@ -197,10 +197,11 @@ async function submit(
 
 /** Checks the status when the connection is back, so that the user doesn't have to. */
 async function checkUntilConfirmed(composer: Composer): Promise<void> {
-  const { sendStatus } = composer.source ?? {}
-  while (sendStatus && (composer.state.sending || composer.state.error === UNCONFIRMED)) {
+  while (composer.state.sending || composer.state.error === UNCONFIRMED) {
     await composer.whileOpen(pause(composer.clock, STATUS_CHECK_INTERVAL_MS, composer.signal))
-    if (composer.state.error === UNCONFIRMED) await checkStatus(composer, sendStatus)
+    // A new one after signing in again.
+    const { sendStatus } = composer.source ?? {}
+    if (sendStatus && composer.state.error === UNCONFIRMED) await checkStatus(composer, sendStatus)
   }
 }
 
