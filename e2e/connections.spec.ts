@@ -123,7 +123,7 @@ test('in all inboxes, people can sign in again to the other mailbox that they ar
   await composer.getByRole('button', { name: 'Send', exact: true }).click()
   await expect(page.getByText('Sign in again to save your changes in mira@tavro.test.')).toBeVisible()
   await signIn(page, 'mira@tavro.test')
-  await expect(page.getByRole('button', { name: 'Check send status' })).toBeVisible()
+  await expect(composer.getByRole('button', { name: 'Check send status' })).toBeVisible()
 })
 
 test('an unsaved form is hidden when the session expires, and returns only for the same mailbox', async ({

@@ -60,10 +60,10 @@ async function completeBrowserSignIn(connections: Connections, ticket: string | 
 }
 
 function handleSignedIn(connections: Connections, session: PublicSession): void {
-  const { active, accountId, sessions } = connections.state
+  const { active, accountId, sessions, form } = connections.state
   const isRenewed = sessions.some((one) => isExpired(connections.state, one) && sameMailboxIdentity(one, session))
   // Another active mailbox would close what the user is writing.
-  if (active && isRenewed && isMailboxBusy())
+  if (active && isRenewed && (form.isInterruption || isMailboxBusy()))
     connections.set({ ...withOpenedSession(connections.state, session), active, accountId })
   else connections.activateSession(session)
   const connectionError = session.notRemembered ? SESSION_NOT_SAVED : ''
