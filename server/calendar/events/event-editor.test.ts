@@ -730,7 +730,12 @@ describe.each(servers)('$name', (server) => {
   test.runIf(isStalwart).each([
     ['an event', 'series', '2037-05-04', 'METHOD:CANCEL[^]*STATUS:CANCELLED'],
     // Some mail programs show only the text.
-    ['one occurrence', 'occurrence', '2037-06-01', '1 June 2037 at 10:00[^]*METHOD:CANCEL[^]*RECURRENCE-ID'],
+    [
+      'one occurrence',
+      'occurrence',
+      '2037-06-01',
+      'Subject.* 1 June 2037[^]* 1 June 2037 at 10:00[^]*METHOD:CANCEL[^]*RECURRENCE-ID',
+    ],
   ])('guests receive a cancellation when %s gets that status', async (_, scope, day, content) => {
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
     const repeat = { mode: 'daily', interval: 1, count: 3 }

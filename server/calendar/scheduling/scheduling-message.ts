@@ -154,6 +154,12 @@ function withTimesInUtc({ start, timeZone, recurrenceId, ...event }: JsonObject)
   }
 }
 
+/** The subject names the day of a single occurrence. In a notification, people see nothing else of the message. */
+function subjectOf(outcome: string, title: string, { recurrenceId, start }: JsonObject): string {
+  const day = recurrenceId ? ` (${localTime(start).toLocaleString('en-GB', { dateStyle: 'full' })})` : ''
+  return `${outcome}: ${title}${day}`
+}
+
 /**
  * The time for people whose mail program doesn't show the calendar file. Without that of a single occurrence, they would
  * think that the message is about the whole series.
@@ -189,7 +195,7 @@ function renderMessage(
       'asAddresses',
       to.map((each) => ({ email: each })),
     ),
-    writeHeader('Subject', 'asText', `${outcome}: ${title}`),
+    writeHeader('Subject', 'asText', subjectOf(outcome, title, event)),
     writeHeader('Message-ID', 'asMessageIds', [`${crypto.randomUUID()}@${email.split('@').at(-1)}`]),
     'MIME-Version: 1.0',
   ]
