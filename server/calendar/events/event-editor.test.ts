@@ -734,7 +734,7 @@ describe.each(servers)('$name', (server) => {
       'one occurrence',
       'occurrence',
       '2037-06-01',
-      'Subject.* 1 June 2037[^]* 1 June 2037 at 10:00[^]*METHOD:CANCEL[^]*RECURRENCE-ID',
+      'Subject.*1 Jun 2037[^]* 1 June 2037 at 10:00[^]*METHOD:CANCEL[^]*RECURRENCE-ID',
     ],
   ])('guests receive a cancellation when %s gets that status', async (_, scope, day, content) => {
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]

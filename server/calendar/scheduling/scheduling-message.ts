@@ -156,7 +156,7 @@ function withTimesInUtc({ start, timeZone, recurrenceId, ...event }: JsonObject)
 
 /** The subject names the day of a single occurrence. In a notification, people see nothing else of the message. */
 function subjectOf(outcome: string, title: string, { recurrenceId, start }: JsonObject): string {
-  const day = recurrenceId ? ` (${localTime(start).toLocaleString('en-GB', { dateStyle: 'full' })})` : ''
+  const day = recurrenceId ? ` (${localTime(start).toLocaleString('en-GB', { dateStyle: 'medium' })})` : ''
   return `${outcome}: ${title}${day}`
 }
 
