@@ -112,8 +112,12 @@ describe.each(servers)('$name', (server) => {
     const second = send('REQUEST', 4, 2)
     expect(await Promise.all([first, second].map(offers))).toEqual([[false], [true]])
     expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
-    send('CANCEL', 4, 3)
+    const { messages } = mail.account(anna.login)
+    const cancellation = messages.get(send('CANCEL', 4, 3))!
     expect(await offers(second)).toEqual([false])
+    messages.remove(cancellation)
+    mail.deliver(anna.login, `Authentication-Results: mx.tavro.test; dmarc=fail\r\n${cancellation.source}`)
+    expect(await offers(second)).toEqual([true])
 
     for (const [start, recurrenceId] of [
       [`DTSTART;TZID=${zone}:20320503T100000`, 'RECURRENCE-ID:20320510T080000Z'],

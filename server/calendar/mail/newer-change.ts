@@ -1,6 +1,7 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { objectsIn, shortText } from '../../jmap/responses.ts'
+import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentication-results.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
@@ -10,6 +11,7 @@ import { hasLostRecurrenceId, hasUnreadRecurrenceId } from './mailed-occurrences
 import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 5
+const PROPERTIES = ['id', 'from', 'sentAt', AUTH_HEADER]
 
 /** What has changed: the entry itself, or only single occurrences of it. */
 export type NewerChange = 'entry' | 'occurrences'
@@ -32,9 +34,11 @@ export async function newerChange(
     sort: [{ property: 'receivedAt', isAscending: false }],
     limit: MAX_MESSAGES,
   })
-  const response = await mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: ['id', 'sentAt'] })
-  // Messages can arrive in another order.
-  const messages = objectsIn(response, 'The messages could not load.').toSorted((a, b) => sentTime(b) - sentTime(a))
+  const response = await mail.call('Email/get', { ids: resultReference(query, '/ids'), properties: PROPERTIES })
+  const messages = objectsIn(response, 'The messages could not load.')
+    .filter((message) => authenticationSummary(message)?.verdict !== 'failed')
+    // Messages can arrive in another order.
+    .toSorted((a, b) => sentTime(b) - sentTime(a))
   let change: NewerChange | undefined
   for (const { id } of messages) {
     if (id === messageId) break
