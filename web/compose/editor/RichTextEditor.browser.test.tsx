@@ -1,8 +1,11 @@
+import { createRef } from 'react'
+import { flushSync } from 'react-dom'
+import { createRoot } from 'react-dom/client'
 import { expect, test, vi } from 'vitest'
 import { type Locator, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { isStoredUnchanged } from '../test-server-rules.ts'
-import { RichTextEditor } from './RichTextEditor.tsx'
+import { RichTextEditor, type RichTextHandle } from './RichTextEditor.tsx'
 import { open, picture } from './test-editor.tsx'
 
 test('text, formatting and lists are written as the server stores them, and can be undone', async () => {
@@ -147,4 +150,12 @@ test("the text can't be changed while the editor is disabled", async () => {
   await expect.element(button('Bold')).toBeDisabled()
   await button('Cancel').click()
   expect(onChange).not.toHaveBeenCalled()
+})
+
+test('people can go on writing as soon as the editor replaces the plain text', () => {
+  const handle = createRef<RichTextHandle>()
+  const root = createRoot(document.createElement('div'))
+  flushSync(() => root.render(<RichTextEditor ref={handle} html="" onChange={() => {}} />))
+  expect(handle.current!.ready).toBe(true)
+  root.unmount()
 })

@@ -63,8 +63,9 @@ export function RichTextEditor(props: RichTextEditorProps) {
   const [editor, setEditor] = useState<MessageEditor | null>(null)
   const [notice, setNotice] = useState('')
 
+  // A layout effect, because people may go on writing while a plain text becomes a formatted one.
   // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the life of the component
-  useEffect(() => {
+  useLayoutEffect(() => {
     const created = new MessageEditor(html, images, label, { onChange, onNotice: setNotice, onPasteImages })
     setEditor(created)
     return () => created.destroy()
