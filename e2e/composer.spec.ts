@@ -233,6 +233,16 @@ test('the keyboard removes one file after the other, also if the draft is saved'
   await expect(composer.getByRole('button', { name: 'Remove Three' })).toBeFocused()
 })
 
+test('a double click removes only one of several files with the same name', async ({ page, composer }) => {
+  await writeMessage(page, composer)
+  const file = { name: 'Screenshot', mimeType: 'text/plain', buffer: Buffer.from('Pond') }
+  await composer.getByLabel('Choose attachments').setInputFiles([file, file, file])
+  const buttons = composer.getByRole('button', { name: 'Remove Screenshot' })
+  await expect(buttons).toHaveCount(3)
+  await buttons.first().dblclick({ delay: 50 })
+  await expect(buttons).toHaveCount(2)
+})
+
 test('scrolls to a new attachment below a long text', async ({ page, composer }) => {
   await writeMessage(page, composer, { body: 'Line\n'.repeat(80) })
   const file = { name: 'Plan.txt', mimeType: 'text/plain', buffer: Buffer.from('At nine') }

@@ -21,7 +21,6 @@ export function ComposerAttachments() {
   const composer = useComposer()
   const draftAttachments = useComposerState((state) => state.record!.draft.attachments)
   const attachments = withoutDeleted(draftAttachments)
-  const names = attachments.map(({ name }) => name)
   // These functions read the state, so they must run again after each change.
   const blocked = useComposerState(() => !canAttachFiles(composer) || !canQueueFiles(composer))
   const limit = useWriting(({ options }) => options?.limits.attachmentsBytes ?? ATTACHMENT_LIMIT)
@@ -50,11 +49,7 @@ export function ComposerAttachments() {
         {attachments.length > 0 && (
           <ul>
             {attachments.map((attachment, index) => (
-              // Their ids change each time the draft is saved, and the focus would move to another file.
-              <AttachmentRow
-                key={names.indexOf(attachment.name) === index ? attachment.name : `${index} ${attachment.name}`}
-                attachment={attachment}
-              />
+              <AttachmentRow key={rowKey(attachment, attachments.slice(index + 1))} attachment={attachment} />
             ))}
           </ul>
         )}
@@ -63,6 +58,15 @@ export function ComposerAttachments() {
       </section>
     </>
   )
+}
+
+/**
+ * Identifies a file by its name, since its ids change each time the draft is saved, and the focus would move to another
+ * file. Files with the same name are counted from the end: if the first one is removed, its button must not become that
+ * of the next one, which the second click of a double click would remove.
+ */
+function rowKey({ name }: ComposerAttachment, filesBelow: ComposerAttachment[]): string {
+  return `${filesBelow.filter((file) => file.name === name).length} ${name}`
 }
 
 function InsertSignature() {
