@@ -762,6 +762,21 @@ describe.each(servers)('$name', (server) => {
     expect(String(mail.sent().at(-1)!.source)).toMatch(/METHOD:REQUEST.*EXDATE/s)
   })
 
+  test.runIf(isStalwart)('a repeated request sends the cancellation that the first one could not send', async () => {
+    const day = '2037-09-07'
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const times = { start: `${day}T10:00:00`, end: `${day}T11:00:00`, repeat: { mode: 'daily', interval: 1, count: 3 } }
+    await save(draft(server, { ...times, attendees, notifyParticipants: true }))
+    const view = await open((await occurrences(day, 1))[0]!)
+    const deletion = { ...edited(view, { notifyParticipants: true }), kind: 'delete' }
+    const sent = mail.sent().length
+    mail.faults.add({ at: 'EmailSubmission/set', effect: 'status', status: 429 })
+    await expect(save(deletion)).rejects.toThrow()
+    expect(mail.sent()).toHaveLength(sent)
+    for (let attempt = 0; attempt < 2; attempt++) expect(await save(deletion)).toMatchObject({ unchanged: true })
+    expect(mail.sent().slice(sent)).toMatchObject([{ to: [ben.login] }])
+  })
+
   test.runIf(isStalwart)('also tells somebody who is invited to only one occurrence that it was deleted', async () => {
     const host = { '@type': 'Participant', roles: { owner: true }, calendarAddress: `mailto:${anna.login}` }
     const guests = [ben.login, 'cleo@fernhill.example'].map((login) => [

@@ -3,6 +3,8 @@ import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overr
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { type Check, isAnything, oneOf, optional, record } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, revisionOf } from '../../lib/revision.ts'
 import { defaultsUnavailable } from '../entries/calendar-alerts.ts'
@@ -18,6 +20,7 @@ import { differences } from '../reading/event-changes.ts'
 import { exceptionsAfterChange, exceptionWith } from '../recurrence/series-exceptions.ts'
 import { isInRange } from '../recurrence/this-and-future.ts'
 import { hasFutureOccurrence } from '../scheduling/scheduling-mail.ts'
+import type { SchedulingMessage } from '../scheduling/scheduling-message.ts'
 import { CalendarActions, memberIds, type Snapshot } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readSeparateDay, separateDay, storeSeparateDay } from '../writing/separate-day.ts'
@@ -61,6 +64,7 @@ function isChange(action: unknown): action is Change & JsonObject {
 }
 
 const MAX_ATTEMPTS = 4
+const DAY_MS = 86_400_000
 const SERIES_ONLY_MEMBERS = ['calendarIds', 'privacy', 'isDraft', 'recurrenceRule', 'recurrenceOverrides']
 
 /** An occurrence that is changed or deleted. */
@@ -73,6 +77,9 @@ interface SelectedOccurrence {
   base: JsonObject
   snapshot: Snapshot
 }
+
+/** Messages to guests about saved changes that could not be sent, by request. They are sent when it is repeated. */
+const unsentMessagesOf = perSignIn(() => new ExpiringCache<SchedulingMessage>({ lifetimeMs: DAY_MS, maxSize: 100 }))
 
 const wantsDefaults = ({ reminder }: JsonObject) => isObject(reminder) && reminder.mode === 'default'
 
@@ -155,7 +162,14 @@ export class EventEditor {
 
   async #save(action: unknown): Promise<EventActionResult> {
     if (!isChange(action)) throw new Failure(400, 'INVALID_EVENT', 'Reload the event before changing it.')
-    const result = await this.#write(action)
+    const unsentMessages = unsentMessagesOf(this.#actions.calendars.connection.session)
+    const id = requestId(action)
+    const result = await this.#write(action).catch((error) => {
+      if (this.#writer.unsentMessage) unsentMessages.set(id, this.#writer.unsentMessage)
+      throw error
+    })
+    if (result.unchanged) await unsentMessages.get(id)?.send()
+    unsentMessages.delete(id)
     // The change itself is complete, so this must not report it as failed.
     if (action.notifyParticipants === true) await updateOwnCopy(this.#actions, action.uid).catch(() => {})
     return result

@@ -67,6 +67,8 @@ type Notification = 'server' | 'first' | 'cancellation' | 'end' | 'none'
 export class EventWriter {
   readonly #actions: CalendarActions
   readonly #guests: GuestNotifications
+  /** The message about a change that was written, until it has been sent. */
+  unsentMessage: SchedulingMessage | undefined
 
   constructor(actions: CalendarActions, guests: GuestNotifications) {
     this.#actions = actions
@@ -94,9 +96,10 @@ export class EventWriter {
     const writeTarget = this.#actions.writeTarget(prepared, { sendSchedulingMessages: isSentByServer })
     const removal = destroyObject(this.#actions.calendars.connection, writeTarget, id, EVENT_WRITE_FAILURES)
     await (message ? removal.catch(ignoreMissingResponse) : removal)
+    this.unsentMessage = message
     const { saved } = await this.#actions.readBack(id, eventUncertain)
     if (saved) throw eventUncertain()
-    await message?.send()
+    await this.#sendMessage()
     return { id }
   }
 
@@ -146,6 +149,7 @@ export class EventWriter {
         : EVENT_WRITE_FAILURES.rejected(error)
     const write = this.#actions.update(writeTarget, id, patch, { ...EVENT_WRITE_FAILURES, rejected })
     const outcome = await (message ? write.catch(ignoreMissingResponse) : write)
+    this.unsentMessage = message
 
     const { saved, state } = await this.#readBack(id, base)
     const expected = Object.fromEntries(
@@ -157,7 +161,7 @@ export class EventWriter {
     try {
       if (remindedOccurrence) await this.#verifyReminders(saved, expected, remindedOccurrence, state)
       else this.#verify(saved, expected, outcome instanceof Failure ? outcome : undefined)
-      await message?.send()
+      await this.#sendMessage()
       if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified })
       return { id }
     } finally {
@@ -188,6 +192,11 @@ export class EventWriter {
     return notification === 'server'
       ? messageToGroups(this.#actions, removed, 'CANCEL')
       : removalMessage(this.#actions, removed)
+  }
+
+  async #sendMessage(): Promise<void> {
+    await this.unsentMessage?.send()
+    this.unsentMessage = undefined
   }
 
   async #inviteGroups(event: JsonObject): Promise<void> {
