@@ -83,7 +83,9 @@ function nearestControl(place: Range, group: Element | null, row?: HTMLElement |
   const area = areaOf(place)
   const nodes = [...nodesAround(place)]
   const groupNodes = nodes.filter((node) => (area.closest('dialog') ?? group)?.contains(node))
-  return firstControl(groupNodes) ?? (row && focusableIn(row)) ?? firstRow(area) ?? firstControl(nodes)
+  const target = firstControl(groupNodes) ?? (row && focusableIn(row)) ?? firstRow(area)
+  // Another mailbox replaces the whole page. Then a row gets the focus as soon as the list has loaded.
+  return target ?? (area.closest(`${GROUP}, dialog`) ? firstControl(nodes) : null)
 }
 
 function firstControl(nodes: Node[]): HTMLElement | null {

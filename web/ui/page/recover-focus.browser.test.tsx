@@ -53,7 +53,7 @@ interface MailProps {
 
 function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy }: MailProps) {
   return (
-    <>
+    <section>
       <button type="button">Unread</button>
       <div className="scroller" aria-busy={busy}>
         {rows.map((row) => (
@@ -71,7 +71,7 @@ function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy }: MailProps) {
       <button type="button" aria-disabled={!open}>
         Next
       </button>
-    </>
+    </section>
   )
 }
 
@@ -121,4 +121,24 @@ test('in a dialog, the focus stays there while the list behind it changes', asyn
   await page.rerender(content(['b'], true))
   await page.rerender(content(['b'], false))
   await expect.element(page.getByText('Close')).toHaveFocus()
+})
+
+test('after another mailbox was opened, the focus moves to its first message, not to the search', async () => {
+  const content = (mailbox: string, rows: string[]) => (
+    <div>
+      <header>
+        <input aria-label="Search" />
+      </header>
+      <main key={mailbox}>
+        <button type="button">All inboxes</button>
+        <Mail rows={rows} />
+      </main>
+    </div>
+  )
+  const page = await render(content('a', ['a']))
+  ;(page.getByText('All inboxes').element() as HTMLElement).focus()
+  await page.rerender(content('b', []))
+  expect(document.activeElement).toBe(document.body)
+  await page.rerender(content('b', ['b']))
+  await expect.element(page.getByText('b', { exact: true })).toHaveFocus()
 })
