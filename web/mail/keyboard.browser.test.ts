@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import type { MailSource } from '../api/source.ts'
 import { pageEnvironment } from '../lib/environment.ts'
 import { Workspace } from '../workspace/workspace.ts'
@@ -55,6 +55,12 @@ test('keys move through the list, compose and undo, but not while typing', () =>
   expect([press('k', {}, field), press('z', { ctrlKey: true }, field)]).toEqual([false, false])
   press('Escape')
   expect(mail.deselect).toHaveBeenCalledOnce()
+})
+
+test('after a click into the text of a message, Escape moves the focus to its row', async () => {
+  expect(document.activeElement).toBe(document.body)
+  press('Escape')
+  await expect.element(page.getByRole('listitem')).toHaveFocus()
 })
 
 test('Ctrl+P prints the open message instead of the page', () => {

@@ -71,16 +71,17 @@ function emptyListTarget(): HTMLElement | null {
   return pane && paneFocusTarget(pane)
 }
 
-/** Closes the open message. If it covered the list, its row has to be focused and scrolled into view. */
+/** Closes the open message. Its row gets the focus if that was in the message. */
 export function closeMessage(close: () => void, focus?: FocusOptions): void {
   const row = document.querySelector<HTMLElement>(SELECTED_ROW)
   const isCovered = row?.checkVisibility() === false
   close()
-  if (!isCovered) return
   requestAnimationFrame(() => {
     const { activeElement } = document
-    if (activeElement === document.body || !activeElement?.checkVisibility()) row.focus(focus)
-    row.scrollIntoView({ block: 'nearest' })
+    // After a click into the text, nothing has the focus, or a frame that was removed with the message.
+    const isFocusLost = activeElement === document.body || !activeElement?.checkVisibility()
+    if (isFocusLost) row?.focus({ ...focus, preventScroll: !isCovered })
+    if (isCovered) row?.scrollIntoView({ block: 'nearest' })
   })
 }
 
