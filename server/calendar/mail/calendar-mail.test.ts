@@ -110,6 +110,8 @@ describe.each(servers)('$name', (server) => {
     const offers = async (message: string) => (await preview(message)).items.map(({ canAnswer }) => canAnswer)
     expect(await offers(first)).toEqual([true])
     const second = send('REQUEST', 4, 2)
+    // Stalwart closes the connection when it reads a file without events.
+    receive('REQUEST', [])
     expect(await Promise.all([first, second].map(offers))).toEqual([[false], [true]])
     expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
     const { messages } = mail.account(anna.login)

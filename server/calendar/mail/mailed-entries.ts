@@ -79,12 +79,6 @@ export async function mailedEntries(
   return { parts, entries: entries.map(asRequest).map(withSingleOrganizer) }
 }
 
-/** Used for messages that may have no calendar file, or one that can't be read. */
-export function ignoreUnreadable(error: unknown): [] {
-  if (error instanceof Failure && [404, 413, 422].includes(error.status)) return []
-  throw error
-}
-
 /**
  * Treats ADD (RFC 5546) as a request. Some mail servers, Stalwart included, send it to new guests of one occurrence,
  * who don't have the series.

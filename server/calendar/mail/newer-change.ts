@@ -1,12 +1,13 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { objectsIn, shortText } from '../../jmap/responses.ts'
+import { Failure } from '../../lib/failure.ts'
 import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentication-results.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
-import { ignoreUnreadable, mailedEntries } from './mailed-entries.ts'
+import { mailedEntries } from './mailed-entries.ts'
 import { hasLostRecurrenceId, hasUnreadRecurrenceId } from './mailed-occurrences.ts'
 import { updateTimeOf } from './versions.ts'
 
@@ -42,12 +43,22 @@ export async function newerChange(
   let change: NewerChange | undefined
   for (const { id } of messages) {
     if (id === messageId) break
-    const entries = await mailedEntries(mail, id, '').then((message) => message.entries, ignoreUnreadable)
+    const entries = await readEntries(mail, id)
     const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
     if (newer.some((other) => occurrenceOf(other) === occurrenceOf(entry))) return 'entry'
     if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
   }
   return change
+}
+
+/** Returns nothing if a message can't be read. Otherwise, it would keep people from responding to all others. */
+async function readEntries(mail: ReadOnlyJmap, messageId: unknown): Promise<JsonObject[]> {
+  try {
+    return (await mailedEntries(mail, messageId, '')).entries
+  } catch (error) {
+    if (error instanceof Failure && error.status !== 401) return []
+    throw error
+  }
 }
 
 /** Identifies the occurrence that a message is about. Stalwart loses which day of an all-day series that is. */

@@ -1,12 +1,13 @@
 import { isNonEmptyString, isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import { objectsIn, shortText } from '../../jmap/responses.ts'
+import { Failure } from '../../lib/failure.ts'
 import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentication-results.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
-import { ignoreUnreadable, mailedEntries, methodOf } from './mailed-entries.ts'
+import { mailedEntries, methodOf } from './mailed-entries.ts'
 import { cancellationRecurrenceId } from './mailed-occurrences.ts'
 
 const MAX_MESSAGES = 200
@@ -76,6 +77,7 @@ async function readReplies(mail: ReadOnlyJmap, messageId: string, series: JsonOb
       .filter((entry) => methodOf(entry) === 'reply' && entry.uid === series.uid)
       .map((entry) => ({ ...entry, recurrenceId: cancellationRecurrenceId(entry, series, true) }))
   } catch (error) {
-    return ignoreUnreadable(error)
+    if (error instanceof Failure && [404, 413, 422].includes(error.status)) return []
+    throw error
   }
 }
