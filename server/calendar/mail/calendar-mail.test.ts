@@ -110,6 +110,7 @@ describe.each(servers)('$name', (server) => {
     const offers = async (message: string) => (await preview(message)).items.map(({ canAnswer }) => canAnswer)
     expect(await offers(first)).toEqual([true])
     const second = send('REQUEST', 4, 2)
+    mail.clock.advance(1000)
     // Stalwart closes the connection when it reads a file without events.
     receive('REQUEST', [])
     expect(await Promise.all([first, second].map(offers))).toEqual([[false], [true]])
