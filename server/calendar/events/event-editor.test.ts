@@ -563,7 +563,10 @@ describe.each(servers)('$name', (server) => {
       await memberEditor.save(draft(server, { attendees, locations, notifyParticipants: true, ...time }))
     for (const change of [{ title: 'Briefing' }, { kind: 'delete' }]) {
       const view = await open((await occurrences('2032-07-06', 1))[0]!, 'series')
-      await memberEditor.save(edited(view, { ...change, notifyParticipants: true }))
+      const action = edited(view, { ...change, notifyParticipants: true })
+      mail.faults.add({ at: 'EmailSubmission/set', effect: 'status', status: 429 })
+      await expect(memberEditor.save(action)).rejects.toThrow()
+      await memberEditor.save(action)
     }
     const request = ['REQUEST', 'Hall\\, Cafe']
     expect(sentByTavro()).toEqual([request, request, ['CANCEL']])

@@ -200,7 +200,8 @@ export class EventWriter {
   }
 
   async #inviteGroups(event: JsonObject): Promise<void> {
-    await (await messageToGroups(this.#actions, event, 'REQUEST'))?.send()
+    this.unsentMessage = await messageToGroups(this.#actions, event, 'REQUEST')
+    await this.#sendMessage()
   }
 
   /**
