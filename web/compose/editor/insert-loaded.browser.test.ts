@@ -97,3 +97,9 @@ test('typing continues below an inserted signature, instead of replacing its log
   await userEvent.keyboard('PS')
   expect(written()).toBe(`<p>Hello</p>${signature}<p>PS</p><p>Below</p>`)
 })
+
+test('a signature from another mail program has the same lines as there', async () => {
+  const { handle, written } = await open('<p>Hi</p>')
+  handle.insertHtml('<p>Ann Lee<br>\nOak\nLane 2</p>\n<p>a&nbsp; b</p>', [], true)
+  expect(written()).toContain('<p>Ann Lee<br>Oak Lane 2</p><p>a&nbsp; b</p>')
+})

@@ -22,6 +22,9 @@ import { endAtLine } from './split-lines.ts'
 /** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
 const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
 
+/** Otherwise, Tiptap would add a line break wherever the HTML of a signature is wrapped. */
+const IGNORE_NEWLINES = { parseOptions: { preserveWhitespace: false } } as const
+
 interface EditorEvents {
   onChange(html: string, text: string): void
   onNotice(notice: string): void
@@ -181,14 +184,16 @@ export class MessageEditor {
     if (!this.#writable) return false
     this.#addImages(images)
     const content = readableHtml(html, this.#images)
-    if (atImagePosition) return this.#insertLoaded((chain, position) => chain.insertContentAt(position, content))
+    const insert: Insertion = (chain, position) => chain.insertContentAt(position, content, IGNORE_NEWLINES)
+    if (atImagePosition) return this.#insertLoaded(insert)
     const caret = this.#caretOffset
     const chain = this.framework.chain().focus()
-    if (!content.endsWith('</table>')) return chain.insertContentAt(caret, content).run()
+    if (!content.endsWith('</table>')) return insert(chain, caret).run()
     // Continue below the table instead of in its last cell.
-    return chain
-      .command(({ tr }) => ensureLineBelow(tr, caret))
-      .insertContentAt(caret, content)
+    return insert(
+      chain.command(({ tr }) => ensureLineBelow(tr, caret)),
+      caret,
+    )
       .command(({ tr }) => continueBelow(tr) > 0)
       .run()
   }
