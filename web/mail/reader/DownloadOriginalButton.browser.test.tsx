@@ -14,10 +14,10 @@ test('a download can be canceled while it is being prepared, and errors are show
   const screen = await render(
     withMail(
       {},
-      <>
+      <section>
         <DownloadOriginalButton id="m1" compact />
         <DownloadOriginalButton id="m1" />
-      </>,
+      </section>,
       workspace,
     ),
   )
