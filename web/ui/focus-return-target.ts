@@ -25,11 +25,13 @@ export function focusReturnTarget(element: Element | null): () => HTMLElement | 
   const row = rowFor(element)
   const rowPlace = row && placeOf(row)
   const isForOpenRow = row?.matches(OPEN_ROW) && !row.contains(element)
+  const endOfRows = endOfRowsAbove(element)
   return () => {
     // While another row is being opened, the control is only disabled.
     if (element.isConnected && (isUsable(element) || !row || rowFor(element))) return element
     const isRowRemoved = row?.isConnected === false
     if (isInLoadingList(isRowRemoved ? rowPlace! : place)) return null
+    if (endOfRows) return rowAt(endOfRows)
     if (!isRowRemoved) return nearestControl(place, row && !isInUse(row) ? null : group, row)
     // The next row may be open now, or the same one with another id, such as a draft that was saved.
     const openRow = isForOpenRow ? rowFor(areaOf(place)) : null
@@ -53,6 +55,16 @@ function rowFor(element: Element): HTMLElement | null {
     if (row) return row
   }
   return null
+}
+
+/** Returns the place where more rows are added, if the control is below the rows of its list, such as "Load more". */
+function endOfRowsAbove(element: Element): Range | null {
+  if (element.closest(ROW)) return null
+  const lastRow = [...(element.closest('.scroller')?.querySelectorAll(ROW) ?? [])].at(-1)
+  if (!lastRow || placeOf(element).comparePoint(lastRow, 0) > 0) return null
+  const place = placeOf(lastRow)
+  place.collapse()
+  return place
 }
 
 /** Browsers update a range: after the element was removed, it is where that was. */

@@ -49,20 +49,24 @@ interface MailProps {
   open?: string
   checked?: string[]
   busy?: boolean
+  hasMore?: boolean
 }
 
-function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy }: MailProps) {
+function Mail({ rows = ['a', 'b', 'c'], open, checked = [], busy, hasMore }: MailProps) {
   return (
     <section>
       <button type="button">Unread</button>
       <div className="scroller" aria-busy={busy}>
-        {rows.map((row) => (
-          // biome-ignore lint/a11y/noNoninteractiveTabindex: like the rows of messages
-          <div key={row} tabIndex={0} data-scroll-id={row} aria-current={row === open || undefined}>
-            {row}
-            <input type="checkbox" readOnly checked={checked.includes(row)} />
-          </div>
-        ))}
+        <div>
+          {rows.map((row) => (
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: like the rows of messages
+            <div key={row} tabIndex={0} data-scroll-id={row} aria-current={row === open || undefined}>
+              {row}
+              <input type="checkbox" readOnly checked={checked.includes(row)} />
+            </div>
+          ))}
+        </div>
+        {hasMore && <button type="button">Load more</button>}
       </div>
       {checked.length > 0 && <button type="button">Delete selected</button>}
       <button type="button" disabled={!open}>
@@ -90,6 +94,13 @@ test.each<[string, string, MailProps, MailProps, string]>([
   ['the row that was closed', 'Delete', { open: 'b' }, {}, 'b'],
   ['the row that was closed, from a button that keeps the focus at the end', 'Next', { open: 'b' }, {}, 'b'],
   ['the button while another row is open', 'Delete', { open: 'b' }, { rows: ['a', 'c'], open: 'c' }, 'Delete'],
+  [
+    'the first new row after the last page was loaded',
+    'Load more',
+    { open: 'b', hasMore: true },
+    { rows: ['a', 'b', 'c', 'd', 'e'], open: 'b' },
+    'd',
+  ],
   ['the nearest button when the list is empty', 'a', { rows: ['a'] }, { rows: [] }, 'Unread'],
 ])('the focus moves to %s', async (_, focused, before, after, expected) => {
   const page = await render(<Mail {...before} />)
