@@ -298,3 +298,13 @@ test('the next message has the focus after several were moved to Trash, or remov
   await expect(rows.nth(1)).toContainText('Letter 5', { timeout: 30_000 })
   await expect(rows.nth(1)).toBeFocused()
 })
+
+test('the arrow keys continue at the same place after a click on "Undo"', async () => {
+  await rows.nth(2).click()
+  await page.locator('.reader-footer').getByRole('button', { name: 'Archive' }).click()
+  await expect(rows.nth(2)).toContainText('Letter 4')
+  await expect(rows.nth(2)).toBeFocused()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect(rows.nth(3)).toContainText('Letter 4')
+  await expect(rows.nth(3)).toBeFocused()
+})

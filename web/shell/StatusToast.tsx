@@ -24,7 +24,15 @@ export function StatusToast() {
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
       <span>{text}</span>
       {text && undo && (
-        <button type="button" title="Undo (Ctrl+Z)" aria-keyshortcuts="Control+Z" disabled={isBusy} onClick={undo.run}>
+        <button
+          type="button"
+          title="Undo (Ctrl+Z)"
+          aria-keyshortcuts="Control+Z"
+          disabled={isBusy}
+          // The row that has the focus keeps it, so that the arrow keys continue there.
+          onMouseDown={(event) => event.preventDefault()}
+          onClick={undo.run}
+        >
           Undo
         </button>
       )}
