@@ -12,7 +12,7 @@ import { IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
 import { withSignatureImages } from './inline-images.ts'
 import { buildReplyDraft } from './reply-draft.ts'
 import { newSave } from './save-draft.ts'
-import { send } from './send-message.ts'
+import { checkUntilConfirmed, send, UNCONFIRMED } from './send-message.ts'
 import { applySignature } from './signatures/signature-block.ts'
 import { hasSignatureImages } from './signatures/signature-html.ts'
 import { readSignaturePreferences, signatureWantedFor } from './signatures/signature-preferences.ts'
@@ -49,11 +49,13 @@ function open(composer: Composer): void {
 /** Opens an unsaved draft instead of what the user wants to write, so that its text isn't lost. */
 function recover(composer: Composer, record: InTabDraft): void {
   const names = record.pendingFileNames.join(', ')
+  const error = record.draft.submissionPending ? UNCONFIRMED : ''
   composer.begin({
     record,
     title: 'Recovered draft',
     notice: 'Finish or close this recovered draft before starting another message.',
     status: 'Recovered the draft kept in this tab.',
+    error,
     files: {
       work: null,
       queue: [],
@@ -61,8 +63,10 @@ function recover(composer: Composer, record: InTabDraft): void {
       error: names && `These files were not uploaded. Choose them again: ${names}`,
     },
   })
-  // Unless the text was begun, the first empty field is focused.
-  composer.caret = record.caret || null
+  // Unless the text was begun, the first empty field is focused, but not after an error.
+  composer.caret = record.caret || (error ? 0 : null)
+  // The sign-in may have ended while the message was being sent.
+  void checkUntilConfirmed(composer)
 }
 
 /**

@@ -74,6 +74,21 @@ test('the status of a message is also checked after signing in again', async () 
   expect(composer.state.open).toBe(false)
 })
 
+test('the status of a message is also checked if the sign-in has ended while it was being sent', async () => {
+  const sendDraft = vi.fn<Sending>().mockRejectedValue(refused(401, 'SESSION_EXPIRED'))
+  const { composer, stop } = await openComposer({}, { sendDraft })
+  composer.edit({ to: 'jonas@tavro.test', subject: 'Pond', body: 'one' })
+  send(composer)
+  await pass(1000)
+  stop()
+  composer.start()
+  await pass(1000)
+  const error = expect.stringMatching(/could not be confirmed/)
+  expect(composer.state).toMatchObject({ title: 'Recovered draft', error })
+  await pass(15_000)
+  expect(composer.state.open).toBe(false)
+})
+
 test('after sending, people see that it worked, not an earlier error', async () => {
   const { composer } = await openComposer()
   const { notices } = composer.writing.workspace

@@ -37,7 +37,7 @@ const MIN_DELAY_MS = 60_000
 const MAX_DRAFT_AGE_MS = 5 * 60_000
 const STATUS_CHECK_INTERVAL_MS = 15_000
 const TIME_OUT_OF_RANGE = 'Choose a time at least one minute ahead and within the server scheduling limit.'
-const UNCONFIRMED =
+export const UNCONFIRMED =
   'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
 
 /**
@@ -195,8 +195,8 @@ async function submit(
   showOutcome(composer, outcome, isHidden)
 }
 
-/** Checks the status when the connection is back, so that the user doesn't have to. */
-async function checkUntilConfirmed(composer: Composer): Promise<void> {
+/** After the error `UNCONFIRMED`, checks the status when the connection is back, so that the user doesn't have to. */
+export async function checkUntilConfirmed(composer: Composer): Promise<void> {
   while (composer.state.sending || composer.state.error === UNCONFIRMED) {
     await composer.whileOpen(pause(composer.clock, STATUS_CHECK_INTERVAL_MS, composer.signal))
     // A new one after signing in again.
