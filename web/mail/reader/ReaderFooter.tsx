@@ -27,8 +27,9 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
             title={action.blocked ?? (checked ? action.label : shortLabel(action))}
             aria-label={shortLabel(action)}
             data-count={checked && action !== forward ? checked : undefined}
-            disabled={mail.actionBusy || !action.allowed}
-            onClick={action.run}
+            disabled={mail.actionBusy}
+            aria-disabled={!action.allowed}
+            onClick={() => action.allowed && action.run()}
           >
             <Icon name={action.icon} />
             <span>{text}</span>

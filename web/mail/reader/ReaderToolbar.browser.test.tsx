@@ -23,3 +23,20 @@ test('screen readers announce which message is open while the focus is on "Next 
   // A long subject would widen the pane.
   await expect.element(screen.getByText('Sunday')).toHaveStyle({ width: '1px' })
 })
+
+test('"Archive" keeps the focus in search results, where the archived message stays open', async () => {
+  const message = testMessage()
+  const toolbar = (isArchived: boolean) => {
+    const yes = () => true
+    const permissions = { permittedFlag: yes, canLabel: yes, canTag: yes, hasNeighbor: yes }
+    const mail = { selected: message.id, selectedMessage: message, canRoleMove: () => !isArchived, ...permissions }
+    return withMail(mail, <ReaderToolbar tools={null} menuOpen={false} onMenu={() => {}} onOrganize={() => {}} />)
+  }
+  const screen = await render(toolbar(false))
+  const archive = screen.getByRole('button', { name: 'Archive' })
+  ;(archive.element() as HTMLElement).focus()
+  await screen.rerender(toolbar(true))
+  // Browsers remove the focus from a disabled button only in the next frame.
+  await new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))
+  await expect.element(archive).toHaveFocus()
+})

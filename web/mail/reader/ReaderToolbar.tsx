@@ -96,6 +96,7 @@ interface ActionButtonProps {
 
 function ActionButton({ action: { icon, label, allowed, blocked, run }, mark, className, pressed }: ActionButtonProps) {
   const busy = useMail((mail) => mail.actionBusy)
+  const isOpen = useMail((mail) => mail.selected !== null)
   return (
     <IconButton
       name={icon}
@@ -103,9 +104,11 @@ function ActionButton({ action: { icon, label, allowed, blocked, run }, mark, cl
       title={blocked ?? label}
       action={mark}
       className={className}
-      disabled={busy || !allowed}
+      disabled={busy || (!allowed && !isOpen)}
+      // Not `disabled`, because "Archive" would lose the focus in search results, where the message stays open.
+      aria-disabled={!allowed}
       aria-pressed={pressed}
-      onClick={run}
+      onClick={() => allowed && run()}
     />
   )
 }
