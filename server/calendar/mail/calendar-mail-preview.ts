@@ -16,7 +16,7 @@ import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
 import { hasAllDayExceptions, hasUnreadRecurrenceId, separateForwarded } from './mailed-occurrences.ts'
 import { type NewerChange, newerChange } from './newer-change.ts'
-import { findStored, isInvited, matchFor } from './stored-match.ts'
+import { findStored, isInvited, matchFor, type StoredMatch } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
@@ -53,13 +53,14 @@ export async function calendarMailPreview(
   const addresses = calendars && hasRequest ? respondingAddresses(calendars) : new Set<string>()
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const { event, ...found } = calendars
+    const { stored, ...found } = calendars
       ? await findOptions(calendars, entry, entries, addresses)
       : { canAdd: false, canAnswer: false, match: null, reason: '' }
     const change = isOffer(entry, found) ? await newerChange(mail, messageId, entry) : undefined
     const options = change ? optionsAfter(change, found) : found
     await yieldToEventLoop()
-    const visible = methodOf(entry) === 'reply' ? withStoredTime(entry, event) : withFirstTime(separateForwarded(entry))
+    const visible =
+      methodOf(entry) === 'reply' ? withOccurrenceTime(entry, stored) : withFirstTime(separateForwarded(entry))
     return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
@@ -67,8 +68,7 @@ export async function calendarMailPreview(
 }
 
 interface EntryOptions extends Pick<MailCalendarItem, 'canAdd' | 'canAnswer' | 'match' | 'reason'> {
-  /** The stored entry. */
-  event?: JsonObject | undefined
+  stored?: StoredMatch
 }
 
 /** Decides what the user can do with one of the `entries` of a message. */
@@ -81,7 +81,7 @@ async function findOptions(
   const { isStalwart } = calendars
   const [stored, own] = await Promise.all([findStored(calendars, entry), addresses])
   const { match, reason } = matchFor(entry, stored, calendars, own)
-  if (stored.exists || reason) return { event: stored.event, canAdd: false, canAnswer: false, match, reason }
+  if (stored.exists || reason) return { stored, canAdd: false, canAnswer: false, match, reason }
   const canAdd = isAddable(entry, entries, isStalwart)
   const hasChangedDays = isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
   return {
@@ -110,9 +110,12 @@ async function respondingAddresses({ connection, accountId }: CalendarsJmap): Pr
   return ownAddresses(await actions.identities.ofAccount().catch(() => []))
 }
 
-/** Stalwart writes the start of the series into a reply for one occurrence. */
-function withStoredTime(reply: JsonObject, stored: JsonObject | undefined): JsonObject {
-  return reply.recurrenceId && stored ? withTimeOf(reply, stored) : reply
+/** Stalwart writes the start of the series into a reply for one occurrence, which may have been deleted since. */
+function withOccurrenceTime(reply: JsonObject, { event, series }: Partial<StoredMatch> = {}): JsonObject {
+  const { recurrenceId, recurrenceIdTimeZone, start } = reply
+  if (!recurrenceId) return reply
+  if (event) return withTimeOf(reply, event)
+  return start === series?.start ? { ...reply, start: recurrenceId, timeZone: recurrenceIdTimeZone } : reply
 }
 
 /** The series with the time of its first occurrence, even if its original first date was moved or deleted. */

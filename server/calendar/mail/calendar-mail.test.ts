@@ -474,9 +474,12 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
-  test('shows the date that a guest declines, although the reply has the start of the series', async () => {
+  test.each([
+    ['the date that a guest declines', []],
+    ['a date that the organizer has deleted', ['EXDATE;TZID=Europe/Berlin:20320510T100000']],
+  ])('shows %s, although the reply has the start of the series', async (_, deleted) => {
     const uid = crypto.randomUUID()
-    await add(receive('REQUEST', vevent(uid, [weekly])))
+    await add(receive('REQUEST', vevent(uid, [weekly, ...deleted])))
     const reply = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'])
     expect((await preview(receive('REPLY', reply))).items).toMatchObject([{ event: { start: '2032-05-10T10:00:00' } }])
   })

@@ -31,9 +31,11 @@ const OTHER_TIME_REASON =
   'Your calendar has another time or title for this event. Change it in Calendar, or delete it there and add this one.'
 
 /** The stored entry that matches a mailed one. */
-interface StoredMatch {
+export interface StoredMatch {
   exists: boolean
   event?: JsonObject
+  /** The series of a mailed occurrence, which may have been deleted. */
+  series?: JsonObject
   /** Why the user can't respond or update the calendar. */
   reason?: string
 }
@@ -67,7 +69,7 @@ async function findStoredEntry(calendars: CalendarsJmap, entry: JsonObject): Pro
     return { exists: true, event: asSingleEvent(event), reason: isOnlyOccurrence ? ONLY_OCCURRENCE_REASON : '' }
   }
   const recurrenceId = recurrenceIdIn(entry, event, calendars.isStalwart)
-  const stored = { exists: true, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
+  const stored = { exists: true, series: event, ...(await findStoredOccurrence(calendars, event, recurrenceId)) }
   const isOtherOccurrence = event.recurrenceId && !stored.event && methodOf(entry) === 'request'
   return isOtherOccurrence ? { reason: OTHER_OCCURRENCE_REASON, ...stored } : stored
 }
