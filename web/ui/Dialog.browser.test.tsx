@@ -35,6 +35,28 @@ function Page({ busy = false }) {
   )
 }
 
+function BulkPage() {
+  const [state, setState] = useState<'idle' | 'open' | 'saving'>('idle')
+  const save = () => {
+    setState('saving')
+    setTimeout(() => setState('idle'), 50)
+  }
+  return (
+    <>
+      <button type="button" disabled={state === 'saving'} onClick={() => setState('open')}>
+        Label 3 messages
+      </button>
+      {state !== 'idle' && (
+        <Dialog title="Label" closeLabel="Close" busy={state === 'saving'} onClose={() => setState('idle')}>
+          <button type="button" disabled={state === 'saving'} onClick={save}>
+            Save
+          </button>
+        </Dialog>
+      )}
+    </>
+  )
+}
+
 const dialog = () => document.querySelector('dialog')
 
 test('Escape closes the dialog, and the focus returns to the opener', async () => {
@@ -196,4 +218,11 @@ test('the focus moves to a neighbor when the focused control is removed', async 
     await userEvent.keyboard('{Enter}')
     await expect.poll(focused).toBe(next)
   }
+})
+
+test('the focus returns to the opener if that is disabled until the dialog closes', async () => {
+  const screen = await render(<BulkPage />)
+  await screen.getByRole('button', { name: 'Label 3 messages' }).click()
+  await screen.getByRole('button', { name: 'Save' }).click()
+  await expect.element(screen.getByRole('button', { name: 'Label 3 messages' })).toHaveFocus()
 })

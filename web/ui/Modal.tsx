@@ -115,18 +115,25 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       queueMicrotask(() => {
         isReplacingDialog = false
       })
-      const target = returnTarget.current?.()
-      if (target && opensKeyboard(target)) return
-      // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
-      target?.getBoundingClientRect()
-      // Chromium has already returned the focus to the text, but without the caret. What people type is then lost, and
-      // another `focus` does nothing. In other browsers, `blur` could close the keyboard of a phone.
-      const hasCaret = target?.parentElement?.contains(getSelection()?.anchorNode ?? null)
-      if (!hasCaret && target?.matches(TEXT_FIELD)) target.blur()
-      target?.focus({ preventScroll: true })
+      const findTarget = returnTarget.current
+      const target = findTarget?.()
+      if (!target?.matches(':disabled')) returnFocus(target)
+      // If the dialog closes when its work ends, React only enables or removes the control after this.
+      else queueMicrotask(() => document.activeElement === document.body && returnFocus(findTarget?.()))
     }
   }, [element, isHidden])
   return isShown
+}
+
+function returnFocus(target: HTMLElement | null | undefined): void {
+  if (!target || opensKeyboard(target)) return
+  // Safari may still treat the page as inert until it has computed the layout, and then doesn't focus anything.
+  target.getBoundingClientRect()
+  // Chromium has already returned the focus to the text, but without the caret. What people type is then lost, and
+  // another `focus` does nothing. In other browsers, `blur` could close the keyboard of a phone.
+  const hasCaret = target.parentElement?.contains(getSelection()?.anchorNode ?? null)
+  if (!hasCaret && target.matches(TEXT_FIELD)) target.blur()
+  target.focus({ preventScroll: true })
 }
 
 function show(dialog: HTMLDialogElement): void {
