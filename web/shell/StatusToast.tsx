@@ -11,7 +11,7 @@ const ANCHOR_ELEMENTS = '.app, .list-footer, .appnav, .reader-footer, .reader-pa
 /** A short message about the last action, with an undo button if it can be undone. */
 export function StatusToast() {
   const { notices } = useWorkspace()
-  const { undo, notice, anchor, error } = useStore(notices, (state) => state)
+  const { undo, notice, count, anchor, error } = useStore(notices, (state) => state)
   const isBusy = useBusy()
   const element = useRef<HTMLDivElement>(null)
   // Errors are shown by `PersistentNotice` instead.
@@ -22,7 +22,8 @@ export function StatusToast() {
 
   return (
     <div ref={element} role="status" className={text ? 'toast visible' : 'toast'}>
-      <span>{text}</span>
+      {/* A new element, so that screen readers also announce the same text again, as after each "Move to Trash". */}
+      <span key={count}>{text}</span>
       {text && undo && (
         <button
           type="button"

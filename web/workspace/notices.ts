@@ -41,6 +41,8 @@ interface NoticesState {
   anchor: NoticeAnchor
   /** Shown instead of a notice. */
   undo: Undo | null
+  /** The number of notices so far. */
+  count: number
   /** The error message. It stays until the user dismisses it or does something else. */
   error: string
   fix: Fix | null
@@ -57,7 +59,7 @@ export class Notices extends Store<NoticesState> {
   #cancelNotice = () => {}
 
   constructor(changes: Changes, { clock }: Environment) {
-    super({ notice: '', anchor: 'actions', undo: null, error: '', fix: null, warnings: [] }, changes)
+    super({ notice: '', anchor: 'actions', undo: null, count: 0, error: '', fix: null, warnings: [] }, changes)
     this.#clock = clock
     // The undo button disappears after a while. Time only counts while it is visible: not while a change is running or
     // an error is shown.
@@ -72,11 +74,11 @@ export class Notices extends Store<NoticesState> {
   notify = (notice: string, anchor: NoticeAnchor = 'actions'): void => {
     this.#cancelNotice()
     this.#cancelNotice = this.#clock.after(NOTICE_DURATION_MS, () => this.set({ notice: '' }))
-    this.set({ notice, anchor, undo: null, error: '' })
+    this.set({ notice, anchor, undo: null, count: this.state.count + 1, error: '' })
   }
 
   offerUndo(undo: Undo, anchor: NoticeAnchor = 'actions'): void {
-    this.set({ undo, anchor, notice: '' })
+    this.set({ undo, anchor, notice: '', count: this.state.count + 1 })
   }
 
   showError(error: string, fix: Fix | null = null): void {
