@@ -153,3 +153,26 @@ test('after another mailbox was opened, the focus moves to its first message, no
   await page.rerender(content('b', ['b']))
   await expect.element(page.getByText('b', { exact: true })).toHaveFocus()
 })
+
+function QuickReply() {
+  const [isActive, setActive] = useState(true)
+  return (
+    <section>
+      {isActive && (
+        <button type="button" onBlur={() => setActive(false)}>
+          Open in editor
+        </button>
+      )}
+      <button type="button">Reply all</button>
+      <input aria-label="Search" />
+    </section>
+  )
+}
+
+test('the focus reaches the clicked field, although the control before it disappears', async () => {
+  const page = await render(<QuickReply />)
+  ;(page.getByText('Open in editor').element() as HTMLElement).focus()
+  await page.getByRole('textbox').click()
+  await userEvent.keyboard('hola')
+  await expect.element(page.getByRole('textbox')).toHaveValue('hola')
+})

@@ -22,6 +22,11 @@ export function recoverFocus(): void {
     else if (isText(relatedTarget) && relatedTarget.closest('dialog')?.contains(target)) text = relatedTarget
   }
 
+  // While the focus moves, the body has it for a moment, and the old control may already be removed or disabled.
+  const forgetFocus = ({ relatedTarget }: FocusEvent) => {
+    if (relatedTarget) focused = undefined
+  }
+
   const recover = (changes: MutationRecord[]) => {
     const { activeElement } = document
     if (!focused || !activeElement) return
@@ -51,6 +56,8 @@ export function recoverFocus(): void {
 
   document.addEventListener('keydown', rememberInput, true)
   document.addEventListener('pointerdown', rememberInput, true)
+  // Before the handlers of the page, which may change it.
+  document.addEventListener('focusout', forgetFocus, true)
   document.addEventListener('focusin', rememberFocus)
   const attributeFilter = ['disabled', 'aria-current', 'aria-busy']
   new MutationObserver(recover).observe(document, { childList: true, subtree: true, attributeFilter })
