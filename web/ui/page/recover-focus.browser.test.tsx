@@ -176,3 +176,24 @@ test('the focus reaches the clicked field, although the control before it disapp
   await userEvent.keyboard('hola')
   await expect.element(page.getByRole('textbox')).toHaveValue('hola')
 })
+
+function FirstMessage() {
+  const [position, setPosition] = useState('1 of 3')
+  return (
+    <section>
+      <button type="button" aria-disabled="true" onBlur={() => setPosition('')}>
+        Previous
+      </button>
+      <span>{position}</span>
+      <p>Hello</p>
+    </section>
+  )
+}
+
+test('a click into the text leaves a button that can do nothing more', async () => {
+  const page = await render(<FirstMessage />)
+  ;(page.getByRole('button').element() as HTMLElement).focus()
+  await page.getByText('Hello').click()
+  await expect.element(page.getByText('1 of 3')).not.toBeInTheDocument()
+  expect(document.activeElement).toBe(document.body)
+})

@@ -39,8 +39,9 @@ export function recoverFocus(): void {
     const isEnabled = changes.some(
       ({ attributeName, target }) => attributeName === 'disabled' && target.contains(control),
     )
-    // People may also have clicked next to the control.
-    if (isUsable(control) && !isEnabled) return
+    // People may also have clicked next to the control. With `aria-disabled`, it only loses the focus like that.
+    const isLeft = activeElement === document.body && control.isConnected && !control.matches(':disabled')
+    if ((isLeft || isUsable(control)) && !isEnabled) return
     // On a touch screen, the keyboard would appear.
     const previousText = !control.isConnected && text?.isConnected && !isTouchScreen() ? text : undefined
     const target = previousText ?? findTarget()
