@@ -18,6 +18,8 @@ export function applyCancellation({ calendars }: Account, source: Buffer): void 
     .toPlainDateTime()
     .toString({ smallestUnit: 'second' })
   const exceptions = overridesOf(event.content)
+  const isOutdated = Number(exceptions[date]?.sequence ?? 0) > Number(sequence ?? 0)
+  if (isOutdated) return
   const recurrenceOverrides = { ...exceptions, [date]: { ...exceptions[date], status: 'cancelled', sequence } }
   event.content = { ...event.content, recurrenceOverrides }
   calendars.events.recordUpdate(event.id)

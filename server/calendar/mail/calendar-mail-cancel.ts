@@ -4,7 +4,7 @@ import type {
   CancellationResult,
   CancellationReview,
 } from '../../../shared/calendar/calendar-mail.ts'
-import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -28,7 +28,7 @@ import {
   hasUnreadRecurrenceId,
   rangeOf,
 } from './mailed-occurrences.ts'
-import { isNewCancellation } from './versions.ts'
+import { isNewCancellation, isOutdated } from './versions.ts'
 
 const MAX_COPIES = 100
 
@@ -149,9 +149,10 @@ export class CalendarMailCancel {
         'CANCELLATION_ORGANIZER',
         'The stored event does not match this cancellation organizer. It has not been changed.',
       )
-    const isExcluded = !storedId && scope === 'occurrence' && overrideAt(stored, recurrenceId)?.excluded === true
-    if (isExcluded) return undefined
-    if (!(await isNewCancellation(this.#actions.calendars, entry, stored)))
+    const exception = !storedId && scope === 'occurrence' ? overrideAt(stored, recurrenceId) : undefined
+    if (exception?.excluded === true) return undefined
+    const isRestored = exception !== undefined && takesPlace(exception) && isOutdated(entry, exception, isStalwart)
+    if (isRestored || !(await isNewCancellation(this.#actions.calendars, entry, stored)))
       throw new Failure(
         409,
         'CANCELLATION_OLDER',
