@@ -120,6 +120,23 @@ export function withOwnReplies({ participants }: JsonObject, exception: Override
 }
 
 /**
+ * The member of an exception that contains the replies to the series when its occurrence was last moved. They don't
+ * count for its new time, not even if it was moved back.
+ */
+const EARLIER_REPLIES = 'tavro:earlierReplies'
+
+/** Returns what an exception needs when its occurrence moves, so that older replies to the series don't count there. */
+export function earlierReplies(series: JsonObject): OverridePatch {
+  const replies = guestsOf(series).flatMap(([, guest]) => {
+    const { participationStatus = 'needs-action' } = guest
+    return isOrganizer(guest) || participationStatus === 'needs-action'
+      ? []
+      : [[participantAddress(guest), participationStatus]]
+  })
+  return replies.length > 0 ? { [EARLIER_REPLIES]: Object.fromEntries(replies) } : {}
+}
+
+/**
  * Returns an exception in the organizer's calendar with the replies to the whole series, which Stalwart only adds to the
  * series itself. If the occurrence was moved, they may be older than its new time.
  */
@@ -128,10 +145,12 @@ export function withRepliesToSeries(exception: OverridePatch, series: JsonObject
   const isMoved = start !== recurrenceId || duration !== series.duration
   if (series.isOrigin !== true || isMoved || !isObject(participants)) return exception
   const invited = guestIndexOf(objectOf(series.participants))
+  const earlier = objectOf(exception[EARLIER_REPLIES])
   const guests = guestsOf(exception).map(([id, guest]) => {
     const { participationStatus = 'needs-action' } = guest
     const reply = invited.get(participantAddress(guest))?.[1].participationStatus
-    return [id, participationStatus === 'needs-action' && reply ? { ...guest, participationStatus: reply } : guest]
+    const isInherited = participationStatus === 'needs-action' && reply && reply !== earlier[participantAddress(guest)]
+    return [id, isInherited ? { ...guest, participationStatus: reply } : guest]
   })
   return { ...exception, participants: Object.fromEntries(guests) }
 }
@@ -250,9 +269,10 @@ export function notifyingAllGuests(
     if (isFirst || isMoved) return inviteAgain
     return (guest) => (invitedAgain.has(participantAddress(guest)) ? inviteDeclined(guest) : makeReachable(guest))
   }
-  const notified = withOverrides(after, (exception, date) => {
+  const notified = withOverrides(after, ({ [EARLIER_REPLIES]: earlier, ...exception }, date) => {
     const isMoved = !isDeepStrictEqual(startAndDurationOf(event, date), startAndDurationOf(after, date))
-    return changeGuests(exception, changeFor(isSeriesMoved || isMoved))
+    const changed = changeGuests(exception, changeFor(isSeriesMoved || isMoved))
+    return earlier === undefined || isSeriesMoved ? changed : { ...changed, [EARLIER_REPLIES]: earlier }
   })
   const { participants } = changeGuests(after, changeFor(isSeriesMoved))
   const { recurrenceOverrides, ...version } = withNextSequence(notified, event)

@@ -317,6 +317,30 @@ test('a reply to the series also counts for an occurrence in another room', asyn
   newRecipients()
 })
 
+test('an occurrence that was moved and moved back needs new replies, which can be replies to the series', async () => {
+  await host.editor.save(choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben)] }))
+  await ben.respond('accepted')
+  for (const day of ['2032-05-11', '2032-05-10'])
+    await host.change({ start: `${day}T10:00:00`, end: `${day}T11:00:00` }, (await host.occurrences())[1])
+  const replyOfBen = async ({ reader, occurrences }: Person) => {
+    const { participants } = await reader.event((await occurrences())[1]!.id)
+    return participants.find(({ address }) => address.toLowerCase().includes(ben.login))!.status
+  }
+  expect(await Promise.all([host, ben].map(replyOfBen))).toEqual(['needs-action', 'needs-action'])
+  await host.change({ title: 'Concert' })
+  expect(await Promise.all([host, ben].map(replyOfBen))).toEqual(['needs-action', 'needs-action'])
+
+  const { content } = mail.account(host.login).calendars.events.all().at(-1)!
+  const [id] = Object.entries(content.participants as JsonObject).find(([, one]) =>
+    JSON.stringify(one).includes('ben'),
+  )!
+  await changeElsewhere({ [`participants/${id}/participationStatus`]: 'declined' })
+  expect(await replyOfBen(host)).toBe('declined')
+  await host.change({ kind: 'delete' })
+  await ben.remove((await ben.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('guests follow a series to another time zone, although its first occurrence starts at the same moment', async () => {
   await host.editor.save(choir({ repeat: { mode: 'monthly', interval: 1, count: 9 }, attendees: [guest(ben)] }))
   await host.change({ timeZone: 'America/New_York', start: '2032-05-03T04:00:00', end: '2032-05-03T05:00:00' })

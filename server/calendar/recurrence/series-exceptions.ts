@@ -11,7 +11,7 @@ import { Failure } from '../../lib/failure.ts'
 import { same } from '../../lib/revision.ts'
 import { chosenAlerts } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { withGuestChanges, withRepliesToSeries } from '../entries/series-guests.ts'
+import { earlierReplies, withGuestChanges, withRepliesToSeries } from '../entries/series-guests.ts'
 import { changeZone } from '../local-time.ts'
 import {
   isComplete,
@@ -49,7 +49,12 @@ export function exceptionWith(
     start,
     timeZone,
   })
-  return patch?.created ? { ...complete, created: patch.created } : complete
+  const isMoved = ['start', 'duration'].some((name) => name in fields && !same(fields[name], occurrence[name]))
+  return {
+    ...complete,
+    ...(patch?.created !== undefined && { created: patch.created }),
+    ...(isMoved && series.isOrigin === true && earlierReplies(series)),
+  }
 }
 
 const unavailable = (message: string) => new Failure(422, 'EVENT_OCCURRENCE_UNAVAILABLE', message)
