@@ -53,9 +53,16 @@ import { withTzidOfFile } from './tzid-of-file.ts'
 /** The properties to request of an entry for its file form. */
 export const FILE_FORM_PROPERTIES = ['alerts', 'recurrenceOverrides', 'iCalendar', 'timeZone']
 
+/** Properties of a file that have no equivalent in JSCalendar. */
+interface PropertyChanges {
+  /** The names of those to remove. */
+  outdated: string[]
+  added: unknown[]
+}
+
 /**
  * Returns a change together with what keeps the file of the entry correct for other programs. Stalwart writes the whole
- * file again after each change, and makes mistakes: each line corrects one of them. `entry` is the entry before the
+ * file again after each change, and makes mistakes, which each function here corrects. `entry` is the entry before the
  * change, and `readStored` reads it with its file form.
  */
 export async function withFileForms(
@@ -66,63 +73,85 @@ export async function withFileForms(
 ): Promise<JsonObject> {
   const requested = withMainLocation(change)
   if (!entry) return mergeOverride(keepPlaceNames(await readStored()), withStartInFile(requested))
-  change = withAlertActions(requested)
-  if (entry.isOrigin !== false) change = withoutPlainTextType(change, entry)
-  change = { ...(hasLostTimes(entry) && timesOf(entry)), ...change, ...adjustedTimes(entry, change) }
-  // Copies members of the series into its exceptions, so it needs their final values.
-  change = withCompleteReplies(entry, change)
-
-  const after = { ...entry, ...change }
+  const corrected = withCorrectMembers(entry, requested)
+  const after = { ...entry, ...corrected }
+  const properties = propertyChanges(entry, corrected)
   const skipsDeclined = notifiesGuests && entry.isOrigin === true && hasDeclinedGuests(after)
-  const isZoneChanged = !hasSameZone(entry, after)
-  const isDoneChanged = isDone(entry) !== isDone(after)
-  const hasLostZone = tzidOf(entry) !== undefined
-  const outdated = [
-    ...(isDoneChanged ? ['completed'] : []),
-    ...(keepsOldTimes(entry, change) ? LOST_TIMES : []),
-    ...(repeatedDates(entry).length > 0 ? ['exdate'] : []),
-    ...copiesOfChanged(entry, change),
-  ]
-  const added = [
-    ...estimateProperties(after),
-    ...startProperty(after),
-    ...rdateProperties(after),
-    ...exdateProperties(after),
-    ...(isDoneChanged && isDone(after) ? [completedProperty()] : []),
-  ]
   // Most changes don't need the file form, which takes another request.
-  const needsForm =
-    skipsDeclined ||
-    isZoneChanged ||
-    hasLostZone ||
+  if (!skipsDeclined && !needsForm(entry, corrected, properties))
+    return withWritableDates(after, withTimedRecurrenceIds(entry, corrected))
+
+  const stored = await readStored()
+  const notified = skipsDeclined ? notifyingDeclined(entry, corrected, stored) : corrected
+  const complete = withExceptionForms(entry, notified, stored)
+  return mergeOverride(formPatch(entry, after, stored, properties), withWritableDates(after, complete))
+}
+
+/** Corrects the members that Stalwart would misunderstand or lose. */
+function withCorrectMembers(entry: JsonObject, requested: JsonObject): JsonObject {
+  const withActions = withAlertActions(requested)
+  const change = entry.isOrigin === false ? withActions : withoutPlainTextType(withActions, entry)
+  const withTimes = { ...(hasLostTimes(entry) && timesOf(entry)), ...change, ...adjustedTimes(entry, change) }
+  // Last, because it copies members of the series into its exceptions.
+  return withCompleteReplies(entry, withTimes)
+}
+
+function propertyChanges(entry: JsonObject, change: JsonObject): PropertyChanges {
+  const after = { ...entry, ...change }
+  const isDoneChanged = isDone(entry) !== isDone(after)
+  return {
+    outdated: [
+      ...(isDoneChanged ? ['completed'] : []),
+      ...(keepsOldTimes(entry, change) ? LOST_TIMES : []),
+      ...(repeatedDates(entry).length > 0 ? ['exdate'] : []),
+      ...copiesOfChanged(entry, change),
+    ],
+    added: [
+      ...estimateProperties(after),
+      ...startProperty(after),
+      ...rdateProperties(after),
+      ...exdateProperties(after),
+      ...(isDoneChanged && isDone(after) ? [completedProperty()] : []),
+    ],
+  }
+}
+
+function needsForm(entry: JsonObject, change: JsonObject, { outdated, added }: PropertyChanges): boolean {
+  return (
     outdated.length + added.length > 0 ||
+    !hasSameZone(entry, { ...entry, ...change }) ||
+    tzidOf(entry) !== undefined ||
     hasChangedDates(entry) ||
     Object.values(overridesOf(change)).some(isDone) ||
     excludesAddedDate(entry) ||
     hasCoordinates(entry)
-  if (!needsForm) return withWritableDates(after, withTimedRecurrenceIds(entry, change))
+  )
+}
 
-  const stored = await readStored()
-  const forms = {
+/** Returns the change to the file form of an entry itself. */
+function formPatch(
+  entry: JsonObject,
+  after: JsonObject,
+  stored: JsonObject,
+  { outdated, added }: PropertyChanges,
+): JsonObject {
+  return {
     ...keepPlaceNames(stored),
     ...rangePatch(stored),
     ...withSingleTzids(stored),
-    ...(isZoneChanged && withoutOldTimes(stored, after)),
-    ...patchKeptProperties('', stored, {
-      without: outdated,
-      added,
-      name: componentName(after),
-    }),
+    ...(!hasSameZone(entry, after) && withoutOldTimes(stored, after)),
+    ...patchKeptProperties('', stored, { without: outdated, added, name: componentName(after) }),
     ...(estimateProperties(after).length > 0 && { estimatedDuration: null }),
   }
-  if (skipsDeclined) change = notifyingDeclined(entry, change, stored)
-  change = withCompletedDates(change, stored)
-  change = withRanges(entry, change, stored)
+}
+
+/** Gives the exceptions that a change writes the file forms that they need. */
+function withExceptionForms(entry: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
+  const withForms = withRanges(entry, withCompletedDates(change, stored), stored)
   // After `withRanges`: it also writes the range of each exception.
-  change = withTimedRecurrenceIds(entry, change)
+  const withIds = withTimedRecurrenceIds(entry, withForms)
   // Last, because it gives the TZID of the file to all times that were written above.
-  if (hasLostZone) change = withTzidOfFile(entry, change, stored)
-  return mergeOverride(forms, withWritableDates(after, change))
+  return tzidOf(entry) === undefined ? withIds : withTzidOfFile(entry, withIds, stored)
 }
 
 /** Properties of other programs that repeat a member. The program that wrote them prefers them to the standard one. */
