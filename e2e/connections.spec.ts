@@ -94,6 +94,17 @@ test('a mailbox whose session has expired can be opened from all inboxes', { tag
   await expect(page.locator('.message-row').first()).toBeVisible()
 })
 
+test('after switching to another mailbox, the keyboard continues at its section', async ({ page, tavro }) => {
+  const calendar = page.getByRole('button', { name: 'Calendar', exact: true })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await calendar.click()
+  await addMailbox(page, 'jonas@tavro.test')
+  await accountButton(page).click()
+  await page.getByRole('button', { name: 'Switch to mira@tavro.test' }).click()
+  await expect(calendar).toBeFocused()
+})
+
 test('in all inboxes, people can sign in again to the other mailbox that they are writing in', async ({
   page,
   tavro,

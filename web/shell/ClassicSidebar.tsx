@@ -7,6 +7,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { useOpenSettings } from '../ui/open-settings.ts'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { ComposeButton } from './ComposeButton.tsx'
+import { useSectionFocus } from './use-section-focus.ts'
 import { WORKSPACES } from './workspaces.ts'
 
 interface ClassicSidebarProps {
@@ -56,6 +57,7 @@ function SidebarHeader({ onAccount }: Pick<ClassicSidebarProps, 'onAccount'>) {
 
 function SectionNavigation() {
   const section = useSection()
+  const currentButton = useSectionFocus()
   const { navigation } = useWorkspace()
   const openSettings = useOpenSettings()
   return (
@@ -63,6 +65,7 @@ function SectionNavigation() {
       {WORKSPACES.map(({ id, name, icon }) => (
         <button
           key={id}
+          ref={id === section ? currentButton : undefined}
           type="button"
           aria-label={name}
           title={name}

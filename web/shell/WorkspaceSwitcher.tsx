@@ -1,11 +1,13 @@
 import { Icon } from '../ui/Icon.tsx'
 import { useShellSlots } from '../ui/ShellSlot.tsx'
 import { useSection, useWorkspace } from '../workspace/use-workspace.ts'
+import { useSectionFocus } from './use-section-focus.ts'
 import { WORKSPACES } from './workspaces.ts'
 import './workspace-switcher.css'
 
 export function WorkspaceSwitcher() {
   const section = useSection()
+  const currentButton = useSectionFocus()
   const { navigation } = useWorkspace()
   const slots = useShellSlots()
   if (WORKSPACES.length < 2) return null
@@ -14,6 +16,7 @@ export function WorkspaceSwitcher() {
       {WORKSPACES.map(({ id, name, icon }) => (
         <button
           key={id}
+          ref={id === section ? currentButton : undefined}
           type="button"
           data-app={id}
           aria-label={name}
