@@ -204,6 +204,18 @@ test('a slow double click on a person does not give them more rights', () => {
   expect(dialog.querySelector('input')!.checked).toBe(false)
 })
 
+test('a slow double click on "Add date" does not also add a note', () => {
+  document.body.innerHTML = '<dialog open><button>Add date</button><button>Add note</button></dialog>'
+  const [addDate, addNote] = document.querySelectorAll('button')
+  const press = vi.fn()
+  addDate!.onclick = () => addDate!.before(addNote!)
+  addNote!.onclick = press
+  const { x, y } = addDate!.getBoundingClientRect()
+  click(addDate!, x + 5, 1, y + 5)
+  click(addNote!, x + 7, 1, y + 5)
+  expect(press).not.toHaveBeenCalled()
+})
+
 test('a slow double click on "Cancel" does not discard the edits', () => {
   document.body.innerHTML = '<dialog open><button>Cancel</button></dialog>'
   const dialog = document.querySelector('dialog')!

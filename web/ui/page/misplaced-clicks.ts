@@ -119,7 +119,10 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
   // People quickly open one folder inside the other. Whoever clicks a third time wants to remove or add several things.
   const isNextFolder = control.matches('.file-row') && newControl.matches('.file-row')
   const isInNextRow = newControl.textContent === control.textContent
-  return !isInPlace && !isNextFolder && pressCount === 2 && (isInNextRow || newControl.matches(REPLACEMENTS))
+  // "Add date" has moved to make room for the new fields, and "Add note" is in its place.
+  const hasMoved = control.isConnected
+  const isReplacement = hasMoved || isInNextRow || newControl.matches(REPLACEMENTS)
+  return !isInPlace && !isNextFolder && pressCount === 2 && isReplacement
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
