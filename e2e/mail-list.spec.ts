@@ -246,7 +246,10 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await expect(focused).toHaveAccessibleName('Unstar message from Cy')
 
   await page.keyboard.press('Shift+F10')
-  await page.getByRole('menuitem', { name: 'Move to Trash' }).press('Enter', HUMAN_PRESS)
+  await page.keyboard.press('End')
+  await page.keyboard.press('m')
+  await expect(focused).toHaveText('Move to Trash')
+  await page.keyboard.press('Enter', HUMAN_PRESS)
   await expect(rows.nth(1)).toContainText('Letter 3')
   await expect(rows.nth(1)).toBeFocused()
 

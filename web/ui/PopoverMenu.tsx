@@ -1,6 +1,5 @@
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { isComposing } from '../lib/is-composing.ts'
 import { FOCUSABLE } from './focusable.ts'
 import { enabledButtons, moveMenuFocus } from './menu-focus.ts'
 import { type PopoverPlacement, placePopover, visibleArea } from './popover-placement.ts'
@@ -29,7 +28,6 @@ export function PopoverMenu(props: PopoverMenuProps) {
   useLayoutEffect(() => enabledButtons(element.current!)[0]?.focus({ preventScroll: true }), [])
 
   const keyDown = (event: KeyboardEvent) => {
-    if (event.altKey || event.ctrlKey || event.metaKey || isComposing(event.nativeEvent)) return
     const buttons = enabledButtons(element.current!)
     const current = buttons.indexOf(document.activeElement as HTMLButtonElement)
 
@@ -39,10 +37,7 @@ export function PopoverMenu(props: PopoverMenuProps) {
       const next = focusableAfter(anchor, element.current!)
       onClose()
       next.focus()
-    } else if (event.key.length === 1 && event.key !== ' ' && !event.shiftKey) {
-      const ordered = [...buttons.slice(current + 1), ...buttons.slice(0, current + 1)]
-      ordered.find((button) => startsWith(button, event.key))?.focus()
-    } else if (!moveMenuFocus(element.current!, event.key)) return
+    } else if (!moveMenuFocus(element.current!, event)) return
     event.preventDefault()
     event.stopPropagation()
   }
@@ -108,10 +103,6 @@ function useOutsidePress(element: { current: HTMLElement | null }, anchor: HTMLE
       document.removeEventListener('focusin', outside, true)
     }
   }, [element, anchor])
-}
-
-function startsWith(button: HTMLElement, character: string): boolean {
-  return (button.textContent ?? '').trim().toLowerCase().startsWith(character.toLowerCase())
 }
 
 function focusableAfter(anchor: HTMLElement, menu: HTMLElement): HTMLElement {

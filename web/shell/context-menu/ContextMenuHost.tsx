@@ -173,7 +173,7 @@ function ContextMenu({ x, y, groups, section, returnTo, onClose }: OpenMenu & { 
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Escape' || event.key === 'Tab') closeAndRestoreFocus()
-    else if (!moveMenuFocus(element.current!, event.key)) return
+    else if (!moveMenuFocus(element.current!, event)) return
     event.preventDefault()
     event.stopPropagation()
   }
