@@ -2,6 +2,7 @@ import type { ServerEntry } from '../config-types.ts'
 import { Folders } from './folders/folders.ts'
 import { accountId } from './ids.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
+import type { MovedMessages } from './moved-messages.ts'
 import { senderAddress } from './senders/mail-address.ts'
 import type { SenderProfile, SenderProfiles } from './senders/sender-profiles.ts'
 import type { Submit } from './sending/submit.ts'
@@ -12,6 +13,7 @@ export interface AccountServices {
   now: () => number
   profiles: SenderProfiles
   unfiled: UnfiledMessagesOf
+  movedMessages: MovedMessages
 }
 
 /** The clients for one user at a provider. */
@@ -34,6 +36,7 @@ export class Account {
   readonly folders: Folders
   readonly now: () => number
   readonly unfiled: UnfiledMessages
+  readonly movedMessages: MovedMessages
   isClosed = false
 
   readonly #profiles: SenderProfiles
@@ -42,7 +45,7 @@ export class Account {
     server: ServerEntry,
     username: string,
     { mailbox, submit }: ProviderClients,
-    { now, profiles, unfiled }: AccountServices,
+    { now, profiles, unfiled, movedMessages }: AccountServices,
   ) {
     this.id = accountId(server.id, username)
     this.server = server
@@ -53,6 +56,7 @@ export class Account {
     this.folders = new Folders(mailbox, now)
     this.now = now
     this.unfiled = unfiled([server.id, username])
+    this.movedMessages = movedMessages
     this.#profiles = profiles
   }
 

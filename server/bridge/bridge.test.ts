@@ -5,7 +5,7 @@ import { MAIL } from '../jmap/capabilities.ts'
 import { basicAuthorization } from '../jmap/protocol.ts'
 import { runForUser } from '../lib/concurrency.ts'
 import { type Bridge, createBridge } from './bridge.ts'
-import { messageBlobId } from './ids.ts'
+import { emailId, mailboxId, messageBlobId } from './ids.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
 
@@ -260,4 +260,27 @@ test('reports a file as missing when its folder has just been deleted', async ()
   expect((await download()).status).toBe(200)
   mailbox.faults.push({ method: 'fetch', kind: 'missing' })
   expect((await download()).status).toBe(404)
+})
+
+test('a message keeps its id when it is moved, its folder is renamed or its user was away', async () => {
+  const entry = { ...writes, mailActions: true }
+  const { bridge, call, mailbox } = bridgeTo(new TestMailbox({ INBOX: {}, Years: {}, 'Years/2026': {} }), { entry })
+  const id = emailId({ path: 'INBOX', uidValidity: 1000, uid: mailbox.deliver('INBOX', 'Subject: Invoice\r\n\r\n') })
+  const move = (path: string) =>
+    call(['Email/set', { accountId, update: { [id]: { mailboxIds: { [mailboxId(path)]: true } } } }, 's'])
+  for (let times = 0; times < 10; times++) for (const path of ['Years/2026', 'INBOX']) await move(path)
+  await move('Years/2026')
+  await call(set({ update: { [mailboxId('Years')]: { name: 'Old' } } }))
+  await call(set({ create: { years: { name: 'Years' } } }))
+  await call(set({ create: { year: { name: '2026', parentId: mailboxId('Years') } } }))
+  mailbox.deliver('Years/2026', 'Subject: Another\r\n\r\n')
+  bridge.release(entry as ServerEntry, ada)
+  const inFolder = (path: string) => ({ accountId, filter: { inMailbox: mailboxId(path) } })
+  const ids = { resultOf: 'q', name: 'Email/query', path: '/ids' }
+  const get = ['Email/get', { accountId, '#ids': ids, properties: ['subject', 'mailboxIds'] }, 'g']
+  const list = async (path: string) => (await call(['Email/query', inFolder(path), 'q'], get))[1]
+  expect(await list('Old/2026')).toMatchObject({
+    list: [{ id, subject: 'Invoice', mailboxIds: { [mailboxId('Old/2026')]: true } }],
+  })
+  expect(await list('Years/2026')).toMatchObject({ list: [{ subject: 'Another' }] })
 })

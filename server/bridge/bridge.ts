@@ -4,6 +4,7 @@ import type { Fetcher } from '../jmap/protocol.ts'
 import { AccountPool, type CreateClients } from './account-pool.ts'
 import { basicCredentials, errorResponse, handleRequest } from './handle-request.ts'
 import { ImapMailbox } from './imap/imap-mailbox.ts'
+import { MovedMessages } from './moved-messages.ts'
 import { BRIDGE_SUFFIX, isBridged } from './providers/bridged-server.ts'
 import { createCall, requestProblem } from './run-method-calls.ts'
 import { profilesInMemory, type SenderProfiles } from './senders/sender-profiles.ts'
@@ -52,7 +53,8 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       ...(smtp && { submit: createSubmit(smtp, credentials, lookup) }),
     }
   }
-  const pool = new AccountPool(options.connect ?? clientsFor, { now, profiles, unfiled }, (account) =>
+  const services = { now, profiles, unfiled, movedMessages: new MovedMessages() }
+  const pool = new AccountPool(options.connect ?? clientsFor, services, (account) =>
     resumeFiling(createCall(account, new AbortController().signal)),
   )
   const entries = new Map<string, ServerEntry>()

@@ -2,7 +2,7 @@ import { hash } from 'node:crypto'
 
 /**
  * The bridge's ids contain the place of an object at the IMAP server. So they stay valid after a restart, and nothing
- * has to be stored. A message that is moved gets a new id.
+ * has to be stored. Until a restart, a message also keeps its id when it is moved (see `MovedMessages`).
  */
 
 /** Folders with longer paths are ignored. */

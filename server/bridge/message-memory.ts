@@ -4,10 +4,8 @@ import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { isOutsider } from '../lib/outsiders.ts'
 import { TemporaryFile } from '../vault/temporary-file.ts'
 import type { Account } from './account.ts'
-import { emailId, type Place, parseEmailId } from './ids.ts'
+import { emailId, type Place } from './ids.ts'
 
-const MAX_ALIASES = 2000
-const MAX_ALIAS_CHAIN = 8
 const MAX_VOLATILE = 500
 const MAX_SOURCE_BYTES = 50_331_648
 const SOURCE_LIFETIME_MS = 300_000
@@ -15,10 +13,6 @@ const SOURCE_LIFETIME_MS = 300_000
 /** Sending relies on these keywords, so they are kept in memory for folders that can't store them. */
 export const VOLATILE_KEYWORDS: readonly string[] = [SEND_PENDING, SEND_CANCELED]
 
-/** A moved message gets a new id. These lead from the old ids to the new ones. */
-const aliases = perSignIn<ExpiringCache<string>, Account>(() => new ExpiringCache({ maxSize: MAX_ALIASES }))
-/** The new ids of moved messages. */
-const movedIds = perSignIn<ExpiringCache<true>, Account>(() => new ExpiringCache({ maxSize: MAX_ALIASES }))
 const volatileKeywords = perSignIn<ExpiringCache<ReadonlySet<string>>, Account>(
   () => new ExpiringCache({ maxSize: MAX_VOLATILE }),
 )
@@ -30,27 +24,20 @@ const sources = perSignIn<ExpiringCache<TemporaryFile>, Account>(
 
 /** Returns the current place of a message, by any id that it has had. */
 export function currentPlace(account: Account, id: unknown): Place | undefined {
-  let current = id
-  for (let step = 0; typeof current === 'string' && step < MAX_ALIAS_CHAIN; step++) {
-    const next = aliases(account).get(current)
-    if (next === undefined) break
-    current = next
-  }
-  return parseEmailId(current)
+  return typeof id === 'string' ? account.movedMessages.placeOf(account.id, id) : undefined
+}
+
+/** Returns the id of the message in a place. It keeps the one that it had before it was moved. */
+export function permanentId(account: Account, place: Place): string {
+  return account.movedMessages.idOf(account.id, place)
 }
 
 export function recordMove(account: Account, from: Place, to: Place): void {
-  aliases(account).set(emailId(from), emailId(to))
-  movedIds(account).set(emailId(to), true)
+  account.movedMessages.recordMove(account.id, from, to)
   const keywords = volatileKeywords(account).get(emailId(from))
   if (keywords) volatileKeywords(account).set(emailId(to), keywords)
   const source = sources(account).get(emailId(from), account.now())
   if (source) sources(account).set(emailId(to), source, account.now())
-}
-
-/** Whether a message is not new, but was moved to its folder. */
-export function wasMoved(account: Account, id: string): boolean {
-  return movedIds(account).get(id) === true
 }
 
 export function volatileKeywordsOf(account: Account, place: Place): ReadonlySet<string> {

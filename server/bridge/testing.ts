@@ -8,6 +8,7 @@ import { Account } from './account.ts'
 import { createBridge } from './bridge.ts'
 import { TestMailbox } from './imap/test-mailbox.ts'
 import { methodsFor } from './methods.ts'
+import { MovedMessages } from './moved-messages.ts'
 import { bridgedServer } from './providers/bridged-server.ts'
 import { createCall } from './run-method-calls.ts'
 import { profilesInMemory } from './senders/sender-profiles.ts'
@@ -21,7 +22,8 @@ export function testAccount(
   mailbox = new TestMailbox(folders),
 ) {
   let time = 0
-  const services = { now: () => time, profiles: profilesInMemory(), unfiled: unfiledMessagesInMemory() }
+  const stores = { profiles: profilesInMemory(), unfiled: unfiledMessagesInMemory() }
+  const services = { now: () => time, ...stores, movedMessages: new MovedMessages() }
   const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, services)
   const newRequest = (signal = new AbortController().signal) => createCall(account, signal)
   const run = (method: string, args: JsonObject = {}, signal?: AbortSignal) =>

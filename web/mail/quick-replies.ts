@@ -22,7 +22,7 @@ export function quickReplyKey(scope: DraftScope, message: MailMessage): string {
   return JSON.stringify([scope, permanentId(message)])
 }
 
-/** At IMAP providers, a message gets another id when it is moved, and again with "Undo". */
+/** At IMAP providers, a message gets another id when another program moves it. */
 function permanentId({ id, messageIds }: MailMessage): string {
   return messageIds[0] ?? id
 }

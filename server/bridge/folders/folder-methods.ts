@@ -215,7 +215,7 @@ function futureRole(path: string, { folders, delimiter }: Listing): Role | null 
 const CHANGEABLE = ['name', 'parentId', 'isSubscribed', 'sortOrder']
 
 async function updateFolder(id: string, patch: unknown, call: Call): Promise<null> {
-  const { folders } = call.account
+  const { folders, movedMessages, id: accountId } = call.account
   const listing = await folders.recent()
   const folder = requireFolder(folders.find(listing, id))
   const unknown = isObject(patch) ? Object.keys(patch).find((key) => !CHANGEABLE.includes(key)) : ''
@@ -230,6 +230,8 @@ async function updateFolder(id: string, patch: unknown, call: Call): Promise<nul
   const rename = (mailbox: MailboxConnection) => mailbox.renameFolder(folder.path, path)
   await writeToProvider(call, rename, (kind) => toSetError(kind, name === folder.name ? undefined : name))
   folders.noteRename(folder.path, path, folder.delimiter)
+  for (const { path: old, status } of [...listing.folders.values()].filter((each) => isWithin(each, folder)))
+    movedMessages.recordRename(accountId, status?.uidValidity, old, path + old.slice(folder.path.length))
   return null
 }
 

@@ -3,7 +3,7 @@ import { MethodError } from '../../jmap-host/errors.ts'
 import type { Call } from '../call.ts'
 import { emailId } from '../ids.ts'
 import type { FolderStatus } from '../imap/mailbox-connection.ts'
-import { wasMoved } from '../message-memory.ts'
+import { permanentId } from '../message-memory.ts'
 import { unlessLocked } from './unless-locked.ts'
 
 const MAX_CHANGES = 500
@@ -38,11 +38,13 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
       isComplete = false
       continue
     }
-    const ids = (uids: number[]) => uids.map((uid) => emailId({ path, uidValidity: old.uidValidity!, uid }))
-    for (const id of ids(arrival.uids)) (wasMoved(account, id) ? updated : created).push(id)
+    const placeOf = (uid: number) => ({ path, uidValidity: old.uidValidity!, uid })
+    const idOf = (uid: number) => permanentId(account, placeOf(uid))
+    // Messages that were moved here are not new.
+    for (const uid of arrival.uids) (idOf(uid) === emailId(placeOf(uid)) ? created : updated).push(idOf(uid))
     arrivalStatuses.set(path, arrival.status)
     const changed = isComplete ? await read(() => changedMessages(call, path, arrival.status, status!)) : undefined
-    if (changed) updated.push(...ids(changed.filter((uid) => uid < old.uidNext!)))
+    if (changed) updated.push(...changed.filter((uid) => uid < old.uidNext!).map(idOf))
     else isComplete = false
   }
   const limit = isWholeNumber(maxChanges, 1) ? maxChanges : MAX_CHANGES

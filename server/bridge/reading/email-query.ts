@@ -7,9 +7,8 @@ import { isOutsider } from '../../lib/outsiders.ts'
 import type { Account } from '../account.ts'
 import type { Call } from '../call.ts'
 import { digest, type Listing } from '../folders/folders.ts'
-import { emailId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { waitForStoring } from '../message-memory.ts'
+import { permanentId, waitForStoring } from '../message-memory.ts'
 import { type MailFilter, parseMailFilter } from './mail-filter.ts'
 import type { MessageList } from './message-list.ts'
 import { chooseFolders, countMessages, type Search, searchFolders } from './search-folders.ts'
@@ -44,7 +43,7 @@ export async function queryEmails(args: JsonObject, call: Call): Promise<JsonObj
     // The search may have found deleted messages, which change the state.
     const queryState = getQueryState()
     listCaches(account).set(queryState, opened)
-    return { queryState, canCalculateChanges: false, ...(await readPage(opened.list, args, call.mailbox)) }
+    return { queryState, canCalculateChanges: false, ...(await readPage(opened.list, args, call)) }
   }
   const isLimited = isOutsider(account) && countMessages(search.folders) > HUGE_COUNT
   return isLimited ? runLimited('large folders of outsiders', 1, respond) : respond()
@@ -96,7 +95,7 @@ function findCachedList(
   return isUsable ? cached : undefined
 }
 
-async function readPage(list: MessageList, args: JsonObject, mailbox: MailboxConnection): Promise<JsonObject> {
+async function readPage(list: MessageList, args: JsonObject, { account, mailbox }: Call): Promise<JsonObject> {
   const limit = isWholeNumber(args.limit) ? Math.min(args.limit, MAX_RESULTS) : MAX_RESULTS
   const position = await positionIn(list, args.position, mailbox)
   const places = await list.slice(mailbox, position, position + limit)
@@ -108,7 +107,7 @@ async function readPage(list: MessageList, args: JsonObject, mailbox: MailboxCon
   const { total } = list
   return {
     position,
-    ids: places.map(emailId),
+    ids: places.map((place) => permanentId(account, place)),
     ...(args.calculateTotal === true && total !== undefined && { total }),
     ...(isWholeNumber(args.limit, MAX_RESULTS + 1) && { limit }),
   }

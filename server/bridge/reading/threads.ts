@@ -6,6 +6,7 @@ import type { Call } from '../call.ts'
 import type { Listing } from '../folders/folders.ts'
 import { emailId, parseThreadId } from '../ids.ts'
 import type { SearchNode } from '../imap/search-node.ts'
+import { permanentId } from '../message-memory.ts'
 import { fetchMessages, isDeleted, locate } from './fetch-messages.ts'
 import { readMessages } from './matches.ts'
 
@@ -75,7 +76,10 @@ async function readConversations(
   return new Map(
     Array.from(
       Map.groupBy(messages, ({ threadId }) => threadId ?? ''),
-      ([key, messages]) => [key, messages.map(({ uid }) => emailId({ path: folder.path, uidValidity, uid }))],
+      ([key, messages]) => [
+        key,
+        messages.map(({ uid }) => permanentId(account, { path: folder.path, uidValidity, uid })),
+      ],
     ),
   )
 }

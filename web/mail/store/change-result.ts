@@ -50,7 +50,7 @@ export function applyChangeResult(
   if (belongs(changed)) {
     if (index >= 0) list.set({ rows: rows.with(index, changed) })
     // Search results keep moved messages, and a repeated undo may already have succeeded. At IMAP providers, such
-    // messages are listed with new ids.
+    // messages can have new ids.
     else if (undone && !kept && (result.unchanged || belongs(before))) core.checkMail()
     else if (conversation) list.set({ rows: rows.with(rows.indexOf(conversation), withMember(conversation, changed)) })
     else if (kept || undone?.view === viewKey(state)) addRow(core, changed, (kept ?? undone)?.index)

@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { TestServer } from '../../api/test-server.ts'
+import { flushPromises } from '../../lib/test-clock.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { readSavedSearches } from './saved-searches.ts'
 import { openMailbox } from './test-mail-store.ts'
@@ -14,19 +15,26 @@ test('a warning stays if others cannot see a new folder, since the dialog that c
   expect(notices.state.warnings).toMatchObject([{ text: expect.stringContaining('“Bills” is not shared') }])
 })
 
-test('a folder stays open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
-  const server = new TestServer(1)
+test('a folder and a message stay open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
+  const server = new TestServer(3)
+  const moveAll = (id: string) =>
+    server.change((messages) => messages.map((message) => ({ ...message, mailboxIds: { [id]: true } })))
+  moveAll('archive')
   const { mail } = await openMailbox(server)
   mail().changeFolder('archive')
+  await flushPromises()
+  mail().select('m2')
   const inbox = server.folders.find(({ role }) => role === 'inbox')!
   const [folder] = server.folders.filter(({ id }) => id === 'archive')
   server.beforeResponse.mailboxes = () => {
     const other = { ...folder!, id: 'a', name: 'B', originKey: 'another account' }
     server.folders = [other, inbox, { ...folder!, id: 'b', name: 'B', parentId: inbox.id }]
+    moveAll('b')
   }
   const expected = { expectedName: 'archive', expectedParentId: null }
   await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
-  expect(mail().folder).toBe('b')
+  await flushPromises()
+  expect(mail()).toMatchObject({ folder: 'b', selected: 'm2', mailOpen: true, message: { id: 'm2' } })
 })
 
 test('a subfolder stays open when the folder around it is renamed, which changes both ids at IMAP providers', async () => {

@@ -8,6 +8,7 @@ import type { StoreCore } from './core.ts'
 import { refreshMailboxes } from './load-mail.ts'
 import { allowsChanges } from './rights.ts'
 import { updateSavedSearches } from './store-preferences.ts'
+import { viewKey } from './view.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
 
@@ -81,15 +82,19 @@ function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): 
 }
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
-  const { folder, mailboxes } = core.state
+  const { mailboxes, folder, selected } = core.state
   const result = await core.source.manageMailbox?.(action)
-  // If this fails, the folder list is stale, but the change has been saved.
-  await refreshMailboxes(core)
-  if (action.kind === 'update') {
+  const rename = (newFolders: MailFolder[]) => {
+    if (action.kind !== 'update') return {}
     const { id, name, parentId } = action
     const renamed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
-    updateFolderIds(core, renamed, folder)
+    const changes = updateFolderIds(core, renamed, newFolders, folder)
+    const view = viewKey({ ...core.state, ...changes })
+    if (view !== viewKey(core.state)) core.pendingSelection = { view, id: selected }
+    return changes
   }
+  // If this fails, the folder list is stale, but the change has been saved.
+  await refreshMailboxes(core, false, rename)
   return result
 }
 
@@ -97,8 +102,7 @@ async function manage(core: StoreCore, action: FolderAction): Promise<MailboxAct
  * At IMAP providers, a renamed folder gets a new id, and so do those inside it. Keeps the open folder open, and lets
  * searches in a folder still find its messages.
  */
-function updateFolderIds(core: StoreCore, renamed: MailFolder[], openId: string): void {
-  const { mailboxes, searchCriteria } = core.state
+function updateFolderIds(core: StoreCore, renamed: MailFolder[], mailboxes: MailFolder[], openId: string) {
   const currentId = (id: string) => {
     const missing = mailboxes.some((each) => each.id === id) ? undefined : renamed.find((each) => each.id === id)
     if (!missing) return id
@@ -106,9 +110,9 @@ function updateFolderIds(core: StoreCore, renamed: MailFolder[], openId: string)
     const isSame = (each: MailFolder) => each.originKey === missing.originKey && pathOf(each.id, mailboxes) === path
     return mailboxes.find(isSame)?.id ?? id
   }
-  if (currentId(openId) !== openId) core.set({ folder: currentId(openId) })
-  core.set({ searchCriteria: withFolderId(searchCriteria, currentId) })
   updateSavedSearches(core, (search) => ({ ...search, criteria: withFolderId(search.criteria, currentId) }))
+  const searchCriteria = withFolderId(core.state.searchCriteria, currentId)
+  return currentId(openId) === openId ? { searchCriteria } : { searchCriteria, folder: currentId(openId) }
 }
 
 function withFolderId(criteria: SearchCriteria, currentId: (id: string) => string): SearchCriteria {

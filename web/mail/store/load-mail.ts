@@ -45,15 +45,20 @@ export function hasFolder({ folder, foldersLoaded, mailboxes }: MailState): bool
 
 /**
  * Updates the folders and their message counts. If that fails, the old ones stay. With `keepsOpenFolder`, that folder
- * stays, too, even if another device has renamed or deleted it, or its owner no longer shares it.
+ * stays, too, even if another device has renamed or deleted it, or its owner no longer shares it. `changes` returns what
+ * else changes with the new folders.
  */
-export async function refreshMailboxes(core: StoreCore, keepsOpenFolder = false): Promise<void> {
+export async function refreshMailboxes(
+  core: StoreCore,
+  keepsOpenFolder = false,
+  changes: (folders: MailFolder[]) => Partial<MailState> = () => ({}),
+): Promise<void> {
   const { source } = core
   const request = ++core.folderRequests
   const folders = await source.mailboxes().catch(() => null)
   if (!folders || source !== core.source || request < core.shownFolderRequest) return
   core.shownFolderRequest = request
-  setFolders(core, keepsOpenFolder ? withOpenFolder(core, folders) : folders)
+  setFolders(core, keepsOpenFolder ? withOpenFolder(core, folders) : folders, changes(folders))
 }
 
 function withOpenFolder({ state }: StoreCore, folders: MailFolder[]): MailFolder[] {

@@ -33,7 +33,7 @@ async function undoChanges(core: StoreCore, done: UndoChange[]): Promise<void> {
     )
     // An earlier attempt has succeeded, but its response never arrived. Also load what it has restored further down.
     const isRepeated = results.some(({ result }) => result?.unchanged)
-    // At IMAP providers, the messages have new ids in the folder that they leave.
+    // At IMAP providers, the messages can have new ids in the folder that they leave.
     const isElsewhere = changes.some(({ view }) => view !== viewKey(core.state))
     if (isRepeated || isElsewhere) core.list.sync()
     const failed = results.filter(({ error }) => error)

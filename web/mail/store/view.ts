@@ -94,16 +94,17 @@ export function isReadable({ myRights }: MailFolder): boolean {
 export function setFolders(core: StoreCore, folders: MailFolder[], changes: Partial<MailState> = {}): void {
   const { source, state } = core
   const mailboxes = folders.filter(isReadable)
+  const openId = changes.folder ?? state.folder
   const current =
-    mailboxes.find(({ id }) => id === state.folder) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
+    mailboxes.find(({ id }) => id === openId) ?? mailboxes.find(({ role }) => role === 'inbox') ?? mailboxes[0]
   const folderAccounts = source.mode === 'live' ? (source.unified?.folderAccounts() ?? []) : []
   const oldNames = new Map(state.mailboxes.map(({ id, name }) => [id, name]))
   const isRenamed = mailboxes.some(({ id, name }) => (oldNames.get(id) ?? name) !== name)
   core.set({
+    ...changes,
     mailboxes: reuseEqualItems(state.mailboxes, mailboxes),
     folder: current?.id ?? '',
     folderAccounts,
-    ...changes,
   })
   if (isRenamed) updateFolderNames(core)
 }
