@@ -151,6 +151,18 @@ test('keys, links and focus changes inside the message scroll the pane', async (
   expect(view.onMailLink).toHaveBeenCalledWith(expect.objectContaining({ to: 'ann@example.org' }))
 })
 
+test('with caret browsing, keys move the caret through the message instead of scrolling it', async () => {
+  const { body } = await show(`<p>${LINE}</p>`)
+  const isLeftToBrowser = () =>
+    body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true, cancelable: true }))
+  expect(isLeftToBrowser()).toBe(false)
+  body.ownerDocument.getSelection()!.collapse(body, 0)
+  expect(isLeftToBrowser()).toBe(true)
+  // A click leaves a caret that nobody sees.
+  body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  expect(isLeftToBrowser()).toBe(false)
+})
+
 test.each([
   ['an explicit role', '<table role="presentation"><caption>A</caption><tr><td>1</td></tr></table>', true],
   ['a header row', '<table><tr><th>A</th></tr><tr><td>1</td></tr></table>', false],

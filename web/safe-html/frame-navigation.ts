@@ -46,8 +46,11 @@ export function attachFrameNavigation(
     body.addEventListener(name, ignoreSecondClick, { capture: true, signal: controller.signal })
   listen('click', followFragment)
   listen('auxclick', followFragment)
+  let isClicked = false
+  // Browsers don't tell whether caret browsing is on. But without a click, only that puts a caret into the text.
+  const hasCaret = () => !isClicked && body.ownerDocument.getSelection()!.rangeCount > 0
   listen('keydown', (event) => {
-    const move = scrollOptionsFor(event, scroller)
+    const move = hasCaret() ? null : scrollOptionsFor(event, scroller)
     if (!move) {
       // Passes other keys to the page, so that its shortcuts also work after a click into the message.
       const isHandled = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
@@ -63,7 +66,10 @@ export function attachFrameNavigation(
   })
   listen('contextmenu', (event) => onContextMenu(event, frame))
   // Forwards presses to the frame element, so that open menus of the page close.
-  listen('pointerdown', () => frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true })))
+  listen('pointerdown', () => {
+    isClicked = true
+    frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  })
   return () => controller.abort()
 }
 
