@@ -59,8 +59,9 @@ export async function calendarMailPreview(
     const change = isOffer(entry, found) ? await newerChange(mail, messageId, entry) : undefined
     const options = change ? optionsAfter(change, found) : found
     await yieldToEventLoop()
+    const complete = withStoredRule(entry, stored)
     const visible =
-      methodOf(entry) === 'reply' ? withOccurrenceTime(entry, stored) : withFirstTime(separateForwarded(entry))
+      methodOf(entry) === 'reply' ? withOccurrenceTime(complete, stored) : withFirstTime(separateForwarded(complete))
     return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
@@ -108,6 +109,15 @@ async function respondingAddresses({ connection, accountId }: CalendarsJmap): Pr
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
   if (!actions.isWritable || connection.server.sending !== true) return new Set()
   return ownAddresses(await actions.identities.ofAccount().catch(() => []))
+}
+
+/**
+ * A cancellation or response that Tavro has sent for a whole series doesn't contain its rule, so it would look like one
+ * for a single event.
+ */
+function withStoredRule(entry: JsonObject, { event }: Partial<StoredMatch> = {}): JsonObject {
+  const isComplete = entry.recurrenceId || !['cancel', 'reply'].includes(methodOf(entry))
+  return isComplete || !event?.recurrenceRule ? entry : { ...entry, recurrenceRule: event.recurrenceRule }
 }
 
 /** Stalwart writes the start of the series into a reply for one occurrence, which may have been deleted since. */

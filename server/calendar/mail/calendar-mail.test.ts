@@ -484,6 +484,12 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(receive('REPLY', reply))).items).toMatchObject([{ event: { start: '2032-05-10T10:00:00' } }])
   })
 
+  test.each(['CANCEL', 'REPLY'])('shows that a %s without a rule is about a whole series', async (method) => {
+    const uid = crypto.randomUUID()
+    await add(receive('REQUEST', vevent(uid, [weekly])))
+    expect((await preview(receive(method, vevent(uid)))).items).toMatchObject([{ event: { recurring: true } }])
+  })
+
   test('shows the first date of a series at its new time, or the next one if it was deleted', async () => {
     const uid = crypto.randomUUID()
     const moved = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], '2032-05-03T15:00:00')
