@@ -16,10 +16,8 @@ import {
   type WriteResult,
   type WriteTarget,
 } from '../../jmap/object-write.ts'
-import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { REQUEST_TIMEOUT_MS } from '../../jmap/protocol.ts'
 import { objectIn } from '../../jmap/responses.ts'
-import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { checkDraftInput, checkStoredDraft } from './check-draft.ts'
@@ -43,11 +41,7 @@ import {
 } from './stored-draft.ts'
 
 const MAX_REMOVAL_ATTEMPTS = 4
-const MAX_REMEMBERED_DRAFTS = 100
 const EARLIER_REVISION_WARNING = 'The saved revision was recovered. An earlier revision may still be in Drafts.'
-
-/** By draft id, the replaced revisions that haven't been removed yet. */
-const replacedRevisions = perSignIn(() => new ExpiringCache<Set<string>>({ maxSize: MAX_REMEMBERED_DRAFTS }))
 
 /** The keywords and folders of a revision, and the state at which they were read. */
 export interface RevisionMetadata {
@@ -131,7 +125,6 @@ export class DraftJmap {
     const checked = await checkDraftInput(input)
     const adaptFiles = this.mail.connection.isStalwart ? attachMessagesAsFiles : <File>(files: File[]) => files
     const draft = { ...checked, files: adaptFiles(checked.files) }
-    await this.removeReplacedRevisions(draft.draftId, draft.id)
     // These reads are sent in one request.
     const requests = {
       options: awaitLater(this.mail.writingOptions()),
@@ -141,14 +134,14 @@ export class DraftJmap {
     const options = await requests.options
     const context = draftContext(draft, options)
 
-    const { ids, savedByOperation, state } = await requests.revisions
+    const { ids, replacedIds, savedByOperation, state } = await requests.revisions
     const [recoveredId, ...duplicates] = savedByOperation
     if (duplicates.length > 0)
       throw draftChanged('Multiple saved copies of this revision exist. Reopen the draft before continuing.')
     if (recoveredId !== undefined) {
       const record = await this.#loadRecovered(recoveredId, draft, context)
-      const isOnlyRevision =
-        draft.id === undefined || (await this.#finishRemoval(requests.replaced!, draft, context, state))
+      // Unless an earlier attempt was interrupted before this step, there is nothing to remove.
+      const isOnlyRevision = (await this.removeRevisions(draft.draftId, replacedIds, state)) && ids.length < 2
       return isOnlyRevision
         ? { ...record, recovered: true }
         : { ...record, recovered: true, warning: EARLIER_REVISION_WARNING }
@@ -157,10 +150,11 @@ export class DraftJmap {
     const replaced = await requests.replaced
     if (replaced) checkReplaceable(replaced.email, draft, context)
     const files = adaptFiles(await this.files.resolve(draft.attachments, options))
+    const idsToRemove = replaced ? [...new Set([...replacedIds, replaced.email.id])] : []
     const basis: Basis = { ids: 'all', reread: () => this.#readNewState(draft, context, new Set(ids)) }
     const created = await this.#createRevision(
       { ...this.#writeTarget(state), basis },
-      draftMessage(draft, context, files, replaced?.email.keywords),
+      draftMessage(draft, context, files, idsToRemove, replaced?.email.keywords),
       files,
     )
 
@@ -170,17 +164,15 @@ export class DraftJmap {
         'The server did not preserve the message contents or delivery options. The earlier draft has been kept.',
       )
     // In a separate request, since a request can be carried out partially.
-    const isOnlyRevision = draft.id === undefined || (await this.#removeRevision(draft, created.state))
+    const isOnlyRevision = await this.removeRevisions(draft.draftId, idsToRemove, created.state)
     return isOnlyRevision ? record : { ...record, warning: 'Saved. The earlier revision was kept in Drafts.' }
   }
 
-  /** Removes replaced revisions that couldn't be removed earlier. A draft with two revisions can't be sent. */
-  async removeReplacedRevisions(draftId: string, currentId: unknown): Promise<void> {
-    for (const id of replacedRevisions(this.mail.connection.session).get(draftId) ?? []) {
-      if (id === currentId) continue
-      const current = await this.readMetadata(String(currentId), draftId).catch(() => undefined)
-      if (current) await this.#removeRevision({ id, draftId })
-    }
+  /** Removes revisions that others have replaced. Returns false if one remains. */
+  async removeRevisions(draftId: string, ids: string[], newState?: unknown): Promise<boolean> {
+    let isOnlyRevision = true
+    for (const id of ids) isOnlyRevision = (await this.#removeRevision(id, draftId, newState)) && isOnlyRevision
+    return isOnlyRevision
   }
 
   /**
@@ -256,21 +248,6 @@ export class DraftJmap {
     return record
   }
 
-  /** Removes the replaced revision if an earlier attempt has saved the new one but was interrupted before this step. */
-  async #finishRemoval(
-    replaced: Promise<{ email: StoredDraft }>,
-    draft: DraftInput,
-    context: DraftContext,
-    state: string,
-  ): Promise<boolean> {
-    try {
-      checkReplaceable((await replaced).email, draft, context)
-    } catch {
-      return (await this.readMetadata(String(draft.id), draft.draftId).catch(() => null)) === undefined
-    }
-    return this.#removeRevision(draft, state)
-  }
-
   async #readBack(id: string, options: WritingOptions): Promise<DraftRecord> {
     try {
       return draftRecord((await this.record(id)).email, options)
@@ -291,20 +268,12 @@ export class DraftJmap {
    * Removes the revision that a new one has replaced. Returns false if there are still two revisions. As these couldn't
    * be sent, it tries again when other mail has changed or a response is lost, after looking at the revision again.
    */
-  async #removeRevision({ id, draftId }: Pick<DraftInput, 'id' | 'draftId'>, newState?: unknown): Promise<boolean> {
-    const replacedIds = replacedRevisions(this.mail.connection.session)
-    const replacedId = String(id)
-    const idsOfDraft = replacedIds.get(draftId) ?? new Set()
-    replacedIds.set(draftId, idsOfDraft.add(replacedId))
+  async #removeRevision(id: string, draftId: string, newState: unknown): Promise<boolean> {
     let state = newState
     for (let attempts = 0; attempts < MAX_REMOVAL_ATTEMPTS; attempts++) {
-      const isRemoved = typeof state === 'string' && (await this.#tryDestroy(replacedId, state))
-      const metadata = isRemoved ? undefined : await this.readMetadata(replacedId, draftId).catch(() => null)
-      if (metadata === undefined) {
-        idsOfDraft.delete(replacedId)
-        if (idsOfDraft.size === 0) replacedIds.delete(draftId)
-        return isRemoved || this.#isOnlyRevision(draftId)
-      }
+      const isRemoved = typeof state === 'string' && (await this.#tryDestroy(id, state))
+      const metadata = isRemoved ? undefined : await this.readMetadata(id, draftId).catch(() => null)
+      if (metadata === undefined) return isRemoved || this.#isOnlyRevision(draftId)
       if (!metadata?.keywords.includes('$draft') || metadata.keywords.includes(SEND_PENDING)) return false
       state = metadata.state
     }

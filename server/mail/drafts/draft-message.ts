@@ -11,7 +11,7 @@ import {
 } from './draft-file-list.ts'
 import { richFormat } from './draft-html.ts'
 import type { DraftContext, DraftInput } from './draft-input.ts'
-import { draftIdHeader, identityHeader, operationHeader } from './stored-draft.ts'
+import { draftIdHeader, identityHeader, operationHeader, replacedHeader } from './stored-draft.ts'
 
 const PLAIN = { partId: 'body', type: 'text/plain' }
 /** An empty group, which mail programs show as no recipients (RFC 5322, section 3.4). */
@@ -20,12 +20,13 @@ const RICH = { partId: 'rich', type: 'text/html' }
 
 /**
  * The Email object that stores a draft on the mail server. It keeps the star and the tags among `oldKeywords`, those of
- * the revision that it replaces.
+ * the previous revision.
  */
 export function draftMessage(
   draft: DraftInput,
   context: DraftContext,
   files: HashedFile[],
+  replacedIds: string[] = [],
   oldKeywords: string[] = [],
 ): JsonObject {
   const { html, inReplyTo, references } = draft
@@ -48,6 +49,7 @@ export function draftMessage(
     bodyValues: { body: { value: draft.body }, ...(html !== undefined && { rich: { value: html } }) },
     [draftIdHeader]: draft.draftId,
     [operationHeader]: draft.operationId,
+    ...(replacedIds.length > 0 && { [replacedHeader]: replacedIds.join(' ') }),
     [identityHeader]: identity.id,
     [manifest]: fingerprint(draft.files),
     [contentManifest]: contentFingerprint(files),

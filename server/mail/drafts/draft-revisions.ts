@@ -1,9 +1,10 @@
 import { isWholeNumber, type JsonObject, trueKeys } from '../../../shared/lib/json.ts'
+import { SEND_PENDING } from '../../../shared/mail/mail-tags.ts'
 import { awaitLater, resultReference } from '../../jmap/batched-reads.ts'
 import { idsIn, invalidResponse, isIdList, objectsIn } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
-import { draftChanged, draftIdHeader, emailState, operationHeader } from './stored-draft.ts'
+import { draftChanged, draftIdHeader, emailState, operationHeader, replacedHeader } from './stored-draft.ts'
 
 const MAX_DRAFTS = 1000
 const PAGE_SIZE = 500
@@ -11,6 +12,8 @@ const MAX_ATTEMPTS = 10
 
 interface Revisions {
   ids: string[]
+  /** Those that another revision has replaced, but that couldn't be removed yet. `ids` doesn't include them. */
+  replacedIds: string[]
   /** Those that were saved with the operation id. */
   savedByOperation: string[]
   /** The state of the account's messages before the first of the reads. */
@@ -37,8 +40,7 @@ async function readRevisions(
 ): Promise<Revisions | undefined> {
   const trashRequest = awaitLater(readTrashIds(mail))
   const seenIds = new Set<string>()
-  const revisionIds: string[] = []
-  const savedByOperation: string[] = []
+  const revisions: JsonObject[] = []
   let firstPage: DraftPage | undefined
   /**
    * Drafts in these folders are excluded from the search. That needs another request, so it is only done if there are
@@ -66,11 +68,24 @@ async function readRevisions(
     for (const draft of page.drafts) {
       const isInTrash = trueKeys(draft.mailboxIds).some((id) => trashIds.includes(id))
       if (draft[draftIdHeader] !== draftId || isInTrash) continue
-      revisionIds.push(String(draft.id))
-      if (operationId !== undefined && draft[operationHeader] === operationId) savedByOperation.push(String(draft.id))
+      revisions.push(draft)
     }
     for (const id of ids) seenIds.add(id)
-    if (seenIds.size >= total) return { ids: revisionIds, savedByOperation, state: firstPage.state }
+    if (seenIds.size >= total) return { ...sortRevisions(revisions, operationId), state: firstPage.state }
+  }
+}
+
+function sortRevisions(revisions: JsonObject[], operationId: string | undefined): Omit<Revisions, 'state'> {
+  const replaced = new Set<unknown>(revisions.flatMap((revision) => String(revision[replacedHeader]).split(/\s+/)))
+  // One that is being sent counts, so that the message isn't sent a second time.
+  const isReplaced = ({ id, keywords }: JsonObject) => replaced.has(id) && !trueKeys(keywords).includes(SEND_PENDING)
+  const idsOf = (some: JsonObject[]) => some.map(({ id }) => String(id))
+  return {
+    ids: idsOf(revisions.filter((revision) => !isReplaced(revision))),
+    replacedIds: idsOf(revisions.filter(isReplaced)),
+    savedByOperation: idsOf(
+      revisions.filter((revision) => operationId !== undefined && revision[operationHeader] === operationId),
+    ),
   }
 }
 
@@ -103,7 +118,7 @@ async function readPage(
   })
   const emails = mail.call('Email/get', {
     ids: resultReference(query, '/ids'),
-    properties: ['id', 'keywords', 'mailboxIds', draftIdHeader, operationHeader],
+    properties: ['id', 'keywords', 'mailboxIds', draftIdHeader, operationHeader, replacedHeader],
   })
   const { ids, total } = await query
   const isComplete = isIdList(ids) && new Set(ids).size === ids.length && isWholeNumber(total, position + ids.length)

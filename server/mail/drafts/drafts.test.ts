@@ -258,7 +258,7 @@ describe('saving a draft', () => {
     await expect(save(nextSave(first, { id }))).rejects.toMatchObject({ code: 'SEND_UNCERTAIN' })
   })
 
-  test('later removes only the revision that it could not remove while the mail server was down', async () => {
+  test('later removes only the revision that it could not remove before the sign-in ended', async () => {
     const draft = newDraft()
     const { id } = await save(draft)
     const disconnect = async () =>
@@ -268,7 +268,8 @@ describe('saving a draft', () => {
     expect(second.warning).toBe('Saved. The earlier revision was kept in Drafts.')
     expect(storedMessages(draft)).toHaveLength(2)
     const other = await save(nextSave(draft))
-    const third = await save(nextSave(draft, { id: second.id }))
+    const newSignIn = new DraftJmap(await connectionFor(mail, anna), accountId)
+    const third = await newSignIn.save(nextSave(draft, { id: second.id }))
     expect(storedMessages(draft).map((message) => message.id)).toEqual([other.id, third.id])
   })
 

@@ -13,6 +13,8 @@ import { futureDate, hasUuidFormat, isEditableFolder, messageIds } from './draft
 
 export const draftIdHeader = 'header:X-Tavro-Draft-Id:asText'
 export const operationHeader = 'header:X-Tavro-Draft-Operation:asText'
+/** The ids of the revisions that this one has replaced. */
+export const replacedHeader = 'header:X-Tavro-Draft-Replaces:asText'
 export const identityHeader = 'header:X-Tavro-Identity-Id:asText'
 
 export const STORED_DRAFT = {

@@ -64,7 +64,6 @@ export class SubmissionJmap {
   async send(input: unknown, now = Date.now()): Promise<SendStatus> {
     const request: JsonObject = objectOf(input)
     checkDraftIds(request.id, request.draftId)
-    await this.#drafts.removeReplacedRevisions(String(request.draftId), request.id)
     let failure: Failure | undefined
     for (let attempts = 0; ; attempts++) {
       // Read again after a failure, since another tab or device may be sending the draft.
@@ -131,6 +130,8 @@ export class SubmissionJmap {
       throw draftChanged(
         'The draft changed or multiple revisions exist. Refresh and resolve earlier revisions before sending.',
       )
+    // Otherwise, they would remain in Drafts after the message was sent.
+    await this.#drafts.removeRevisions(draft.draftId, revisions.replacedIds)
     const plan = sendPlan(draft, await requests.options, sender, holdUntilTime)
     const needsStatus = holdUntilTime !== undefined || needsConfirmation(draft.deliveryOptions)
     return { draft: { draft, ...plan, holdUntilTime, needsStatus }, state: revisions.state }
