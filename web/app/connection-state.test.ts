@@ -45,6 +45,9 @@ test('asks to sign in again to all inboxes only once none of them is left, or if
   }
   const afterBoth = withHealthNotice(afterOwn, expiryNotice(jonas))
   expect(afterBoth).toMatchObject({ active: null, dialogOpen: true, form: { username: 'mira' }, allInboxes: true })
+  // Only its own sign-in brings an open message back.
+  const whileWriting = withHealthNotice(afterOwn, expiryNotice(jonas), false, (one) => one === jonas)
+  expect(whileWriting.form.username).toBe('jonas')
 })
 
 test('keeps the mailbox and account with unsaved work until the next sign-in or sign-out', () => {

@@ -199,9 +199,15 @@ export function withListedSessions(state: ConnectionState, items: PublicSession[
 /**
  * Returns the state after a change of a connection's health. If the active session has expired, the user is asked to
  * sign in again. While all inboxes are shown together, the other mailboxes stay available, so all must have expired,
- * unless there is unsaved work that can't be saved without this one.
+ * unless there is unsaved work that can't be saved without this one. The user is then asked for the mailbox with an open
+ * message, because only its sign-in brings the message back.
  */
-export function withHealthNotice(state: ConnectionState, notice: HealthNotice, isMailboxBusy = false): ConnectionState {
+export function withHealthNotice(
+  state: ConnectionState,
+  notice: HealthNotice,
+  isMailboxBusy = false,
+  hasOpenMessage: (session: PublicSession) => boolean = () => false,
+): ConnectionState {
   const { active } = state
   const health = updateHealth(state.health, state.sessions, notice)
   const newState = health === state.health ? state : { ...state, health }
@@ -209,7 +215,8 @@ export function withHealthNotice(state: ConnectionState, notice: HealthNotice, i
   const isNeeded = isMailboxBusy && notice.isWrite && isForSession(notice, active)
   const shown = showsAllInboxes(state) && !isNeeded ? connectionList(state) : [active]
   if (!shown.every((session) => isForSession(notice, session) || isExpired(newState, session))) return newState
-  const { serverId, username } = active
+  // Unsaved work is kept only for the active mailbox.
+  const { serverId, username } = (!isMailboxBusy && shown.find(hasOpenMessage)) || active
   return {
     ...newState,
     active: null,

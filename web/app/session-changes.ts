@@ -1,4 +1,5 @@
 import { type HealthNotice, isForSession } from '../api/connection-health.ts'
+import { hasInTabDraft } from '../compose/in-tab-drafts.ts'
 import { isMailboxBusy } from '../lib/unsaved-work.ts'
 import { forgetNavigationMemory } from '../ui/navigation-memory.ts'
 import { readConnections } from './connection-requests.ts'
@@ -34,7 +35,7 @@ function handleHealthNotice(connections: Connections, notice: HealthNotice | nul
     ? []
     : allSessions(connections.state).filter((session) => isForSession(notice, session))
   for (const { serverId, username } of expiredSessions) forgetNavigationMemory(serverId, username)
-  const state = withHealthNotice(connections.state, notice, isMailboxBusy())
+  const state = withHealthNotice(connections.state, notice, isMailboxBusy(), hasInTabDraft)
   const hasChanged = state !== connections.state
   connections.set(state)
   // Not immediately: the composer is hidden while it is sending, and would reopen above the form to show the error.

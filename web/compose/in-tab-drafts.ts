@@ -23,6 +23,11 @@ export interface InTabDraft {
 /** One draft per account, kept until the page is closed. Mail is never written to the browser's storage. */
 export const IN_TAB_DRAFTS = new Map<DraftScope, InTabDraft>()
 
+/** Whether a message is open in one of the accounts of a mailbox. */
+export function hasInTabDraft(mailbox: { serverId: string; username: string }): boolean {
+  return [...IN_TAB_DRAFTS.keys()].some((scope) => connectionKeyOf(scope) === connectionKey(mailbox))
+}
+
 export function isSaved({ draft, saved, save }: InTabDraft): boolean {
   return !save.request && draftFingerprint(draft) === saved
 }

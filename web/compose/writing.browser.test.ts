@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { draftScope } from '../api/draft-scope.ts'
 import type { MailMessage } from '../api/message.ts'
 import type { LiveSource } from '../api/source.ts'
 import { addBackgroundWork } from '../lib/unsaved-work.ts'
@@ -109,4 +110,22 @@ test('a quick reply does not send an unfinished draft that was open before', asy
   await pass(5000)
   expect(free.mail.sendDraft).toHaveBeenCalledOnce()
   expect(free.saves.at(-1)?.body).toMatch(/^The long one\./)
+})
+
+test('after signing in again, a message reopens in the group that it was written for', async () => {
+  const group = {
+    draftScope: draftScope('mail', 'mira', 'group'),
+    writingOptions: async () => writingOptions,
+  } as LiveSource
+  const before = await openComposer({}, group)
+  before.composer.edit({ subject: 'Roster' })
+  before.stop()
+
+  const peers = [{ source: group }] as LiveSource['peers']
+  const writing = new Writing(testWorkspace({ peers }, writingOptions))
+  const stop = writing.start()
+  await pass(0)
+  expect(writing.state.intent).toEqual({})
+  expect(writing.source).toBe(group)
+  stop()
 })

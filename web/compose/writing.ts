@@ -72,10 +72,11 @@ export class Writing extends Store<WritingState> {
     )
     // After signing in again, reopen the message that was being written when the session ended.
     this.effect(
-      () => [this.options?.draftsEnabled, this.#liveSource?.draftScope],
-      (draftsEnabled) => {
-        const hasDraft = IN_TAB_DRAFTS.has(this.source?.draftScope ?? '')
-        if (hasDraft && draftsEnabled && !this.state.intent) this.set({ intent: {} })
+      () => [this.options?.draftsEnabled, this.#liveSource],
+      (draftsEnabled, source) => {
+        if (!draftsEnabled || !source || this.state.intent) return
+        if (IN_TAB_DRAFTS.has(this.source!.draftScope)) this.set({ intent: {} })
+        else this.#reopenInOtherAccount(source)
       },
     )
     this.effect(
@@ -217,6 +218,19 @@ export class Writing extends Store<WritingState> {
     }
     await this.workspace.change(COMPOSER, open).catch(() => {})
     return isOpen
+  }
+
+  /** Accounts whose sign-in has ended don't respond. So other users don't see what was written there. */
+  #reopenInOtherAccount(liveSource: LiveSource): void {
+    for (const source of allSources(liveSource)) {
+      if (!IN_TAB_DRAFTS.has(source.draftScope)) continue
+      const reopen = async () => {
+        const options = await source.writingOptions!()
+        if (!this.state.intent)
+          await this.#open({}, { source, options: { ...options, identityCreationEnabled: false } })
+      }
+      reopen().catch(() => {})
+    }
   }
 
   /** Returns false if the previous message could not be sent, and is shown instead. */
