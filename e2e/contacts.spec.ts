@@ -434,7 +434,11 @@ test.describe('with a session directory', () => {
     await merge
       .getByLabel('Contact identity to keep')
       .selectOption({ label: 'Samira Haddad · Samira@Fernhill.example' })
-    await merge.getByRole('button', { name: 'Review selected contacts' }).click()
+    const review = merge.getByRole('button', { name: 'Review selected contacts' })
+    await page.context().clearCookies()
+    await review.click()
+    await signIn(page, 'mira@tavro.test')
+    await review.click()
     await expect(merge).toContainText('No conflicting fields.')
     await expect(merge).toContainText('Studio (group)')
     await expect(merge).toContainText('The combined contact will be in')

@@ -32,6 +32,9 @@ export function MergeDialog({ selection = [], onClose }: MergeDialogProps) {
   const options = mergeOptions(state, writable)
   const hasSelection = selection.length > 0
   useEffect(() => {
+    run.api = source.merge!
+  }, [run, source])
+  useEffect(() => {
     if (!hasSelection) run.openHistory()
     return run.task.pause
   }, [run, hasSelection])

@@ -58,13 +58,14 @@ export class MergeRun extends Store<MergeState> {
   readonly task = new Task()
   /** Whether contacts may have changed since the dialog was opened. */
   changed = false
-  readonly #api: MergeApi
+  /** Replaced after signing in again. */
+  api: MergeApi
   readonly #accountId: string
   readonly #ids: string[]
 
-  constructor(members: MergeApi, accountId: string, selection: ContactSummary[]) {
+  constructor(api: MergeApi, accountId: string, selection: ContactSummary[]) {
     super({ keeperId: selection[0]?.id ?? '', choices: {}, choicesChanged: false, uncertain: false, status: '' })
-    this.#api = members
+    this.api = api
     this.#accountId = accountId
     this.#ids = selection.map(({ id }) => id)
   }
@@ -79,13 +80,13 @@ export class MergeRun extends Store<MergeState> {
 
   openHistory = () =>
     this.#run(async (signal) => {
-      const history = await this.#api.history(this.#accountId, signal)
+      const history = await this.api.history(this.#accountId, signal)
       this.set({ history, merge: undefined, review: undefined, removal: undefined, uncertain: false, status: '' })
     })
 
   review = () =>
     this.#run(async (signal) => {
-      const review = await this.#api.review(this.#accountId, this.#selection(), signal)
+      const review = await this.api.review(this.#accountId, this.#selection(), signal)
       this.set({ review, choicesChanged: false, history: undefined })
     })
 
@@ -93,7 +94,7 @@ export class MergeRun extends Store<MergeState> {
     this.#runWrite(async (stop) => {
       const { review } = this.state
       if (!review) return
-      const merge = await this.#api.prepare(this.#accountId, this.#selection(), review.reviewHash)
+      const merge = await this.api.prepare(this.#accountId, this.#selection(), review.reviewHash)
       this.set({ merge, review: undefined, status: '' })
       await this.#runSteps(merge, stop)
     })
@@ -101,7 +102,7 @@ export class MergeRun extends Store<MergeState> {
   /** Reads the status of a merge. */
   check = (id: string) =>
     this.#run(async () => {
-      const merge = await this.#api.check(this.#accountId, id)
+      const merge = await this.api.check(this.#accountId, id)
       this.changed = true
       this.set({ merge, history: undefined, removal: undefined, uncertain: false, status: '' })
     })
@@ -110,7 +111,7 @@ export class MergeRun extends Store<MergeState> {
 
   reviewRemoval = () =>
     this.#run(async (signal) => {
-      const removal = await this.#api.removalReview(this.#accountId, this.state.merge!.id, signal)
+      const removal = await this.api.removalReview(this.#accountId, this.state.merge!.id, signal)
       this.set({ removal, status: '' })
     })
 
@@ -118,23 +119,23 @@ export class MergeRun extends Store<MergeState> {
     this.#runWrite(async (stop) => {
       const { removal } = this.state
       if (!removal) return
-      const merge = await this.#api.approveRemoval(this.#accountId, removal)
+      const merge = await this.api.approveRemoval(this.#accountId, removal)
       this.set({ merge, removal: undefined })
       await this.#runSteps(merge, stop)
     })
 
   abandon = () =>
-    this.#runWrite(async () => this.set({ merge: await this.#api.abandon(this.#accountId, this.state.merge!) }))
+    this.#runWrite(async () => this.set({ merge: await this.api.abandon(this.#accountId, this.state.merge!) }))
 
   forget = () =>
     this.#runWrite(async () => {
-      await this.#api.forget(this.#accountId, this.state.merge!)
-      this.set({ merge: undefined, history: await this.#api.history(this.#accountId) })
+      await this.api.forget(this.#accountId, this.state.merge!)
+      this.set({ merge: undefined, history: await this.api.history(this.#accountId) })
     })
 
   download = () =>
     this.#run(async () => {
-      const { name, text, count } = await this.#api.backup(this.#accountId, this.state.merge!.id)
+      const { name, text, count } = await this.api.backup(this.#accountId, this.state.merge!.id)
       downloadBlob(name, new Blob([text], { type: 'application/json' }))
       const advice = 'Save the download to keep a recovery copy, including affected groups and related contacts.'
       this.set({ status: `Prepared ${count} original records. ${advice}` })
@@ -150,7 +151,7 @@ export class MergeRun extends Store<MergeState> {
         return
       }
       const { revision } = merge
-      merge = await this.#api.step(this.#accountId, merge)
+      merge = await this.api.step(this.#accountId, merge)
       this.set({ merge })
       if (merge.revision === revision) {
         this.set({ status: merge.notice || 'Status refreshed. Review it before continuing.' })
