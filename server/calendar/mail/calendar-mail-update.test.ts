@@ -173,6 +173,15 @@ describe.each(servers)('$name', (server) => {
     expect(content(id)).toMatchObject({ sequence: 1 })
   })
 
+  test('updates a series with an occurrence that was changed more often than the rest', async () => {
+    const uid = crypto.randomUUID()
+    const id = await accepted([...vevent(uid, [weekly]), ...moved(uid, 'SEQUENCE:1')])
+    const renamed = vevent(uid, [weekly, 'SUMMARY:Talk', 'DTSTAMP:20330101T000000Z'])
+    const selection = await request(...renamed, ...moved(uid, 'SEQUENCE:1'))
+    await service().apply(selection, reviewed(await service().preview(selection)))
+    expect(content(id)).toMatchObject({ title: 'Talk' })
+  })
+
   test("does not remove an exception that has the user's own reminder", async () => {
     const uid = crypto.randomUUID()
     const id = await accepted([...vevent(uid, [weekly]), ...moved(uid)])

@@ -199,9 +199,11 @@ export class CalendarMailUpdate {
   }
 }
 
+/** Programs count the changes of each occurrence separately, so an exception can have a higher sequence than its series. */
 function checkExceptions(entry: JsonObject, series: JsonObject): void {
   const isNewer = ([start, patch]: [string, JsonObject]) =>
-    sequenceOf(applyOverride({ ...series, start }, patch)) > sequenceOf(entry) ||
+    sequenceOf(applyOverride({ ...series, start }, patch)) >
+      sequenceOf(applyOverride({ ...entry, start }, overrideAt(entry, start))) ||
     messageTimeOf(patch) > updateTimeOf(entry)
   if (Object.entries(overridesOf(series)).some(isNewer))
     throw older('An occurrence has a newer update than this series request. No changes were made.')
