@@ -120,8 +120,10 @@ test('on a computer, Back closes a dialog, then returns from the calendar to mai
   await page.goBack()
   await page.getByRole('button', { name: /Discard/ }).click()
   await expect(title).toBeHidden()
+  await page.getByRole('button', { name: 'Refresh calendar' }).focus()
   await page.goBack()
   await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
+  await expect(page.locator('.message-row').first()).toBeFocused()
 })
 
 test.describe('on a phone', () => {

@@ -12,7 +12,7 @@ import { MessageReader } from './reader/MessageReader.tsx'
 import { useRuleWarnings } from './rules/use-rule-warnings.ts'
 import type { MailController } from './store/mail-controller.ts'
 import { useMail } from './use-mail.ts'
-import { followToReader, listFocusTarget } from './workspace-focus.ts'
+import { followToReader, isFocusLost, listFocusTarget } from './workspace-focus.ts'
 import '../ui/panel.css'
 import './mail-workspace.css'
 
@@ -70,8 +70,9 @@ function useReturnToInbox(hidden: boolean): void {
 }
 
 /**
- * Focuses the list when it has loaded and nothing else has the focus: after signing in, and when the composer closes and
- * the element that opened it is gone or disabled, like a quick reply or a draft that was saved, sent or deleted.
+ * Focuses the list when it has loaded and nothing else has the focus: after signing in, when the Back button returns
+ * from another section, and when the composer closes and the element that opened it is gone or disabled, like a quick
+ * reply or a draft that was saved, sent or deleted.
  */
 function useListFocus(waiting: boolean): void {
   const isFirst = useRef(true)
@@ -81,8 +82,7 @@ function useListFocus(waiting: boolean): void {
     // a sign that somebody uses the keyboard for everything.
     const visibility = isFirst.current || isTouchScreen() ? { focusVisible: false } : {}
     isFirst.current = false
-    const { activeElement } = document
-    if (activeElement === document.body && !document.querySelector('dialog[open]'))
+    if (isFocusLost() && !document.querySelector('dialog[open]'))
       listFocusTarget()?.focus({ preventScroll: true, ...visibility })
   }, [waiting])
 }

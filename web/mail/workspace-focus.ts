@@ -71,16 +71,20 @@ function emptyListTarget(): HTMLElement | null {
   return pane && paneFocusTarget(pane)
 }
 
+/** Whether nothing has the focus. Browsers notice only later that its element was hidden. */
+export function isFocusLost(): boolean {
+  const { activeElement } = document
+  return activeElement === document.body || !activeElement?.checkVisibility()
+}
+
 /** Closes the open message. Its row gets the focus if that was in the message. */
 export function closeMessage(close: () => void, focus?: FocusOptions): void {
   const row = document.querySelector<HTMLElement>(SELECTED_ROW)
   const isCovered = row?.checkVisibility() === false
   close()
   requestAnimationFrame(() => {
-    const { activeElement } = document
     // After a click into the text, nothing has the focus, or a frame that was removed with the message.
-    const isFocusLost = activeElement === document.body || !activeElement?.checkVisibility()
-    if (isFocusLost) row?.focus({ ...focus, preventScroll: !isCovered })
+    if (isFocusLost()) row?.focus({ ...focus, preventScroll: !isCovered })
     if (isCovered) row?.scrollIntoView({ block: 'nearest' })
   })
 }
