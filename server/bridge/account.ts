@@ -53,7 +53,7 @@ export class Account {
     this.address = senderAddress(username, server.emailDomain)
     this.mailbox = mailbox
     this.submit = submit
-    this.folders = new Folders(mailbox, now)
+    this.folders = new Folders(mailbox, now, movedMessages.version)
     this.now = now
     this.unfiled = unfiled([server.id, username])
     this.movedMessages = movedMessages

@@ -284,3 +284,12 @@ test('a message keeps its id when it is moved, its folder is renamed or its user
   })
   expect(await list('Years/2026')).toMatchObject({ list: [{ subject: 'Another' }] })
 })
+
+test('clients load their lists again after a restart, since moved messages have other ids then', async () => {
+  const mailbox = new TestMailbox({ INBOX: {} })
+  const readState = async () => {
+    const [emails] = await bridgeTo(mailbox).call(['Email/get', { accountId, ids: [] }, 'g'])
+    return (emails as JsonObject).state
+  }
+  expect(await readState()).not.toBe(await readState())
+})

@@ -1,3 +1,4 @@
+import { token } from '../http/tokens.ts'
 import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { emailId, type Place, parseEmailId } from './ids.ts'
 
@@ -11,6 +12,8 @@ const MAX_CHANGES = 8
  * share it, because they are closed while their users are away.
  */
 export class MovedMessages {
+  /** Changes with each restart. Then the ids change, so clients have to load their lists again. */
+  readonly version = token()
   /** Of messages, by the ids of their places. */
   readonly #moves = new Changes()
   /** Of folders, by their UIDVALIDITY and path, since another folder can get the old path. */

@@ -55,6 +55,7 @@ export interface Listing {
 export class Folders {
   readonly #mailbox: MailboxConnection
   readonly #now: () => number
+  readonly #idVersion: string
   readonly #history = new ExpiringCache<Listing>({
     maxSize: MAX_REMEMBERED_FOLDERS,
     sizeOf: ({ folders }) => folders.size,
@@ -71,9 +72,11 @@ export class Folders {
   /** By path. See `noteDeletedUnread`. */
   readonly #deletedUnread = new Map<string, { uids: ReadonlySet<number>; removed: number }>()
 
-  constructor(mailbox: MailboxConnection, now: () => number) {
+  /** `idVersion` is part of all states of the mail. */
+  constructor(mailbox: MailboxConnection, now: () => number, idVersion: string) {
     this.#mailbox = mailbox
     this.#now = now
+    this.#idVersion = idVersion
   }
 
   /** Whether the server reports a modseq for each change, and not only the number of messages. */
@@ -244,7 +247,7 @@ export class Folders {
         { ...entry, id: mailboxId(entry.path), role: roles.get(entry.path) ?? null },
       ]),
     )
-    const localChanges = `${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
+    const localChanges = `${this.#idVersion} ${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
     return {
       at: this.#now(),
       folders,
