@@ -231,6 +231,17 @@ test('a slow double click on "Cancel" does not discard the edits', () => {
   expect(discard).toHaveBeenCalledOnce()
 })
 
+test('a slow double click on "Remove from my calendar" does not open the reminders, which are there now', () => {
+  document.body.innerHTML = '<dialog open><button>Remove from my calendar</button></dialog>'
+  const dialog = document.querySelector('dialog')!
+  const openReminders = vi.fn()
+  click(dialog.firstElementChild!, 1550)
+  dialog.innerHTML = '<div class="confirmation">Remove this event?</div><button>Reminders</button>'
+  dialog.querySelector('button')!.onclick = openReminders
+  click(dialog.querySelector('button')!, 1552)
+  expect(openReminders).not.toHaveBeenCalled()
+})
+
 test('a slow double click on "Formatting" does not hit what is there now', () => {
   document.body.innerHTML = '<dialog open class="composer"><button>Formatting</button><p></p></dialog>'
   const dialog = document.querySelector('dialog')!

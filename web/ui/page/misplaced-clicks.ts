@@ -126,9 +126,9 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
 }
 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
-/** A question counts as a dialog of its own: "Discard edits" can be where "Cancel" was. */
-const dialogOf = (element: Element | null) => element?.closest('dialog, .confirmation') ?? null
-const openMenu = () => document.querySelector('.popover, [role="menu"], [role="listbox"]')
+const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
+/** Including a question: "Discard edits" can be where "Cancel" was. */
+const openMenu = () => document.querySelector('.popover, [role="menu"], [role="listbox"], .confirmation')
 
 function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
   if (!click) return false
