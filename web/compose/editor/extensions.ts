@@ -19,6 +19,7 @@ import { LineKeys } from './line-keys.ts'
 import { BulletedList, NumberedList } from './lists.ts'
 import { LostCaret } from './lost-caret.ts'
 import { PhoneKeyboards } from './phone-keyboards.ts'
+import { RowEnds } from './row-ends.ts'
 import { SelectAll } from './select-all.ts'
 import { tableExtensions } from './tables.ts'
 import { TextEdges } from './text-edges.ts'
@@ -86,6 +87,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LostCaret,
     PhoneKeyboards,
     Redo,
+    RowEnds,
     SelectAll,
     TextInCells,
   ]

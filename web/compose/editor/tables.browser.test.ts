@@ -45,6 +45,26 @@ test('the arrow keys lead to the end of the next mark in a column, to correct on
   ).toEqual(['Marks', 'x', 'Ola', '12', 'x', '13', 'x', '14', 'x', 'Bye'])
 })
 
+test.each([
+  ['a name', 'Ola', '{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}', /^Ana 5 Iva 4/],
+  ['cells', '4', '{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}', /^Ana 5 Iva Bye/],
+])(
+  'typing replaces %s also after one Shift+Arrow too many at the edge of the table',
+  async (_, end, keys, expected) => {
+    const { text, written } = await open(
+      '<table><tr><td>Ana</td><td>5</td></tr><tr><td>Ola</td><td>4</td></tr></table><p>Bye</p>',
+    )
+    await text.click()
+    getSelection()!.collapse(text.getByText(end).element().firstChild, end.length)
+    await userEvent.keyboard(`{Shift>}${keys}{/Shift}Iva`)
+    expect(
+      written()
+        ?.replace(/(<[^>]+>)+/g, ' ')
+        .trim(),
+    ).toMatch(expected)
+  },
+)
+
 test('Arrow Up leads from a number in the first row to a new line above the table', async () => {
   const { text, written } = await open('<table><tr><td>15</td></tr></table><p>Bye</p>')
   await text.getByText('15').click({ position: { x: 15, y: 5 } })
