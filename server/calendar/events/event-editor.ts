@@ -238,7 +238,7 @@ export class EventEditor {
       ...(recurrenceOverrides === null && { recurrenceOverrides }),
       ...(patch.showWithoutTime === true && recurrenceRule !== undefined && { recurrenceRule }),
     }
-    const change = await this.#actions.withExceptions(base, rewritten, snapshot)
+    const change = await this.#actions.withExceptions(base, rewritten, snapshot, notifiesGuests)
     const staying = participantsOf({ ...base, ...patch }).map(participantAddress)
     const leaving = participantsOf(withoutLoneOrganizer(base)).filter(
       (guest) => !staying.includes(participantAddress(guest)),
@@ -316,20 +316,19 @@ export class EventEditor {
     const notifiesGuests = this.#guests.areNotified(action, base, {})
     const series = await this.#readSeries(selected)
     const { isStalwart } = this.#actions.calendars
-    // When the organizer deletes an occurrence, Stalwart may send the whole series to the guests again.
-    const exceptions = base.isOrigin === true ? exceptionsAfterChange(series, {}, isStalwart) : overridesOf(series)
-    const exclude = (update: Partial<EventUpdate>) =>
+    const exclude = (update: Partial<EventUpdate>, exceptions = overridesOf(series)) =>
       this.#exclude(selected, exceptions, { snapshot, notifiesGuests, ...update })
     // Guests who delete an occurrence decline it.
     if (base.isOrigin === false)
       return exclude({ removed: { ...base, start: occurrence.start, recurrenceId: selected.recurrenceId } })
     const canceled = { ...withoutSeries(occurrence), isOrigin: base.isOrigin, status: 'cancelled' }
+    const sendSeries = () => exclude({}, exceptionsAfterChange(series, {}, isStalwart, notifiesGuests))
     // At Stalwart, guests couldn't remove one canceled day of an all-day series, since it loses which day that is.
-    if (base.showWithoutTime === true || !this.#isCanceled(canceled)) return exclude({})
+    if (base.showWithoutTime === true || !this.#isCanceled(canceled)) return sendSeries()
     // Stalwart would send the series, which doesn't show guests what was deleted. In a shared calendar, only it can.
     return exclude({ removed: canceledOccurrence(selected), isCanceled: true }).catch((error) => {
       if (!(error instanceof Failure && error.code === cancellationUnavailable().code)) throw error
-      return exclude({})
+      return sendSeries()
     })
   }
 

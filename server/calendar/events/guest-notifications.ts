@@ -72,7 +72,7 @@ export class GuestNotifications {
     if (base.isOrigin !== true || !leaving.some(isIgnoredByServer)) return snapshot
     return this.writeSilently(
       base,
-      notifyingAllGuests(base, await this.#actions.withExceptions(base, {}, snapshot), { removed: leaving }),
+      notifyingAllGuests(base, await this.#actions.withExceptions(base, {}, snapshot, true), { removed: leaving }),
       snapshot,
     )
   }

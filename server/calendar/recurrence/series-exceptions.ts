@@ -89,20 +89,25 @@ export function inZoneOf({ timeZone }: JsonObject, occurrence: JsonObject): Json
 /**
  * Returns the exceptions of a series after a change to the series. On Stalwart they contain copies of its members,
  * which are updated here. Otherwise an occurrence that was once moved would keep the old title.
+ *
+ * If the mail server sends the change to the guests, the exceptions also get their replies to the series. Otherwise
+ * guests would be asked again about these occurrences. They only get them then, because a later reply to the series
+ * wouldn't replace them if the guests don't have the same exceptions.
  */
 export function exceptionsAfterChange(
   series: JsonObject,
   patch: JsonObject,
   isStalwart: boolean,
+  isSentToGuests = false,
 ): Record<string, OverridePatch> {
   // `moveExceptions` changes the times.
   const changes = Object.entries(patch).filter(([name]) => !isSeriesMember(name) && !['start', 'due'].includes(name))
   const changed = withOverrides(series, (exception, recurrenceId) => {
     if (!isChangedDate(exception)) return exception
-    // Otherwise guests who have responded to the series would be asked again about this occurrence.
-    const restated = isStalwart
-      ? withRepliesToSeries(withRepliesOfOthers(series, exception), series, recurrenceId)
-      : exception
+    const restated =
+      isStalwart && isSentToGuests
+        ? withRepliesToSeries(withRepliesOfOthers(series, exception), series, recurrenceId)
+        : exception
     const hasOwnValue = (name: string) => name in restated || name === 'alerts' || isComplete(restated)
     const isInherited = ([name]: [string, unknown]) =>
       isStalwart && hasOwnValue(name) && same(settingOf(restated, name), settingOf(series, name))

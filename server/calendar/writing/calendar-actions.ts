@@ -286,10 +286,15 @@ export class CalendarActions {
    * Extends a change to a series by the necessary changes to its exceptions. They move with their occurrences, and
    * changes that they inherit are made there, too.
    */
-  async withExceptions(series: JsonObject, patch: JsonObject, { state }: Snapshot): Promise<JsonObject> {
+  async withExceptions(
+    series: JsonObject,
+    patch: JsonObject,
+    { state }: Snapshot,
+    isSentToGuests = false,
+  ): Promise<JsonObject> {
     const { isStalwart } = this.calendars
     if (!series.recurrenceOverrides || 'recurrenceOverrides' in patch) return patch
-    const kept = exceptionsAfterChange(await this.inSingleZone(series, state), patch, isStalwart)
+    const kept = exceptionsAfterChange(await this.inSingleZone(series, state), patch, isStalwart, isSentToGuests)
     const recurrenceOverrides = moveExceptions(series, { ...series, ...patch }, kept)
     return same(recurrenceOverrides, series.recurrenceOverrides) ? patch : { ...patch, recurrenceOverrides }
   }
