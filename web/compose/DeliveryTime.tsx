@@ -22,7 +22,7 @@ export function DeliveryTime() {
         <select
           aria-label="Delivery"
           value={later ? 'later' : 'now'}
-          onChange={(event) => composer.set({ sendLater: event.target.value === 'later' })}
+          onChange={(event) => composer.chooseSendTime({ sendLater: event.target.value === 'later' })}
         >
           <option value="now">Send now</option>
           <option value="later">Send later</option>
@@ -37,7 +37,7 @@ export function DeliveryTime() {
             // Otherwise, browsers expect six digits for the year.
             max="9998-12-31T23:59"
             value={sendAt}
-            onChange={(event) => composer.set({ sendAt: event.target.value })}
+            onChange={(event) => composer.chooseSendTime({ sendAt: event.target.value })}
           />
           <small>
             {timeZoneName(timeZone)}. Up to {Math.floor(maxDelay / DAY)} days ahead. Scheduled delivery continues with

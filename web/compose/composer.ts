@@ -8,13 +8,13 @@ import type { UploadProgress } from '../lib/upload-sequentially.ts'
 import type { ComposerDraft } from './composer-draft.ts'
 import type { ImagePosition } from './editor/message-editor.ts'
 import type { RichTextHandle } from './editor/RichTextEditor.tsx'
-import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft } from './in-tab-drafts.ts'
+import { composerGeneration, IN_TAB_DRAFTS, type InTabDraft, type SendTime } from './in-tab-drafts.ts'
 import type { ComposeIntent, Writing } from './writing.ts'
 
 /** What may be missing from a message: its subject, or the files that its text mentions. */
 export type MissingPart = 'subject' | 'attachment'
 
-export interface ComposerState {
+export interface ComposerState extends SendTime {
   /** The composer is open. */
   open: boolean
   title: string
@@ -50,10 +50,6 @@ export interface ComposerState {
   suggestedSender: string
   /** Whether the images of the sender's signature are loading, or could not load. */
   signature: 'loading' | 'failed' | null
-  sendLater: boolean
-  /** The value of a local date and time field. */
-  sendAt: string
-  timeZone: string
 }
 
 export interface FileState {
@@ -209,13 +205,20 @@ export class Composer extends Store<ComposerState> {
 
   /** Also stores the draft outside of the composer, so that a crash of the interface can't lose any text. */
   setRecord(record: InTabDraft, changes: Partial<ComposerState> = {}): void {
-    if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, { ...record, caret: this.currentCaret })
+    const { sendLater, sendAt, timeZone } = this.state
+    const sendTime = { sendLater, sendAt, timeZone }
+    if (!this.#isSignedOut()) IN_TAB_DRAFTS.set(this.scope, { ...record, caret: this.currentCaret, sendTime })
     this.set({ ...changes, record })
   }
 
   changeDraft(patch: Partial<ComposerDraft>, changes?: Partial<ComposerState>): void {
     const { record } = this.state
     if (record) this.setRecord({ ...record, draft: { ...record.draft, ...patch } }, changes)
+  }
+
+  chooseSendTime(sendTime: Partial<SendTime>): void {
+    this.set(sendTime)
+    this.changeDraft({})
   }
 
   /** A change by the user. */

@@ -3,6 +3,14 @@ import { connectionKey, connectionKeyOf, type DraftScope } from '../api/draft-sc
 import type { UnconfirmedWrite } from '../api/unconfirmed-write.ts'
 import { type ComposerDraft, type DraftRequest, draftFingerprint } from './composer-draft.ts'
 
+/** When to send a message. */
+export interface SendTime {
+  sendLater: boolean
+  /** The value of a local date and time field. */
+  sendAt: string
+  timeZone: string
+}
+
 /** A draft that is open in the composer. */
 export interface InTabDraft {
   draft: ComposerDraft
@@ -18,6 +26,7 @@ export interface InTabDraft {
   pendingFileNames: string[]
   /** Where the caret was, as described for `Composer.caret`. */
   caret?: number | null
+  sendTime?: SendTime
 }
 
 /** One draft per account, kept until the page is closed. Mail is never written to the browser's storage. */

@@ -51,6 +51,7 @@ function recover(composer: Composer, record: InTabDraft): void {
   const names = record.pendingFileNames.join(', ')
   const error = record.draft.submissionPending ? UNCONFIRMED : ''
   composer.begin({
+    ...record.sendTime,
     record,
     title: 'Recovered draft',
     notice: 'Finish or close this recovered draft before starting another message.',

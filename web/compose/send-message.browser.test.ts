@@ -127,6 +127,16 @@ test('a message whose countdown was interrupted by an expired sign-in opens agai
   expect([composer.state.title, composer.writing.state.isHidden]).toEqual(['Recovered draft', false])
 })
 
+test('the time for a message is kept if the sign-in ends before it is scheduled', async () => {
+  const { composer, stop } = await openComposer()
+  const time = { sendLater: true, sendAt: '2031-03-03T08:00' }
+  composer.chooseSendTime(time)
+  stop()
+  composer.start()
+  await pass(0)
+  expect(composer.state).toMatchObject({ title: 'Recovered draft', ...time })
+})
+
 test('a message without a recipient is rejected immediately, not after the countdown', async () => {
   const sendDraft = vi.fn().mockRejectedValue(refused(400, 'INVALID_RECIPIENTS'))
   const { composer } = await openComposer({}, { sendDraft })
