@@ -61,7 +61,7 @@ function installPackages() {
   const directory = `${root}dist/packages`
   rmSync(directory, { recursive: true, force: true })
   for (const file of ['package.json', 'package-lock.json', '.npmrc']) cpSync(root + file, `${directory}/${file}`)
-  install('npm', 'ci', '--prefix', directory, '--no-audit', '--no-fund', '--loglevel=error')
+  install('npm', 'ci', '--prefix', directory, '--include=dev', '--no-audit', '--no-fund', '--loglevel=error')
   if (existsSync(`${root}node_modules`)) renameSync(`${root}node_modules`, `${directory}/old`)
   renameSync(`${directory}/node_modules`, `${root}node_modules`)
   rmSync(directory, { recursive: true, force: true })
