@@ -55,6 +55,8 @@ interface PendingSelection {
   id: string | null
   /** Set if the message is a draft, which may have been replaced or sent. */
   draft?: MailMessage
+  /** Set if its folder was renamed. Some IMAP servers, such as Courier, then change the ids of all messages in it. */
+  row?: MailMessage
 }
 
 /** The state of the mail section. The modules beside this one add its effects and commands. */

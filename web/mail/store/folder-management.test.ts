@@ -15,10 +15,13 @@ test('a warning stays if others cannot see a new folder, since the dialog that c
   expect(notices.state.warnings).toMatchObject([{ text: expect.stringContaining('“Bills” is not shared') }])
 })
 
-test('a folder and a message stay open when it is renamed, even if that changes its id, as at IMAP providers', async () => {
+test.each([
+  ['its id, as at IMAP providers', 'm2'],
+  ['all ids, as at Courier', 'new m2'],
+])('a folder and a message stay open when it is renamed, even if that changes %s', async (_, newId) => {
   const server = new TestServer(3)
-  const moveAll = (id: string) =>
-    server.change((messages) => messages.map((message) => ({ ...message, mailboxIds: { [id]: true } })))
+  const moveAll = (folderId: string) =>
+    server.change((messages) => messages.map((message) => ({ ...message, mailboxIds: { [folderId]: true } })))
   moveAll('archive')
   const { mail } = await openMailbox(server)
   mail().changeFolder('archive')
@@ -30,11 +33,12 @@ test('a folder and a message stay open when it is renamed, even if that changes 
     const other = { ...folder!, id: 'a', name: 'B', originKey: 'another account' }
     server.folders = [other, inbox, { ...folder!, id: 'b', name: 'B', parentId: inbox.id }]
     moveAll('b')
+    server.change((messages) => messages.map((one) => ({ ...one, id: newId.replace('m2', one.id) })))
   }
   const expected = { expectedName: 'archive', expectedParentId: null }
   await mail().manageMailbox({ kind: 'update', id: 'archive', name: 'B ', parentId: null, ...expected })
   await flushPromises()
-  expect(mail()).toMatchObject({ folder: 'b', selected: 'm2', mailOpen: true, message: { id: 'm2' } })
+  expect(mail()).toMatchObject({ folder: 'b', selected: newId, mailOpen: true, message: { id: newId } })
 })
 
 test('a subfolder stays open when the folder around it is renamed, which changes both ids at IMAP providers', async () => {

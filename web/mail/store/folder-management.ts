@@ -83,6 +83,7 @@ function accountOfLabel(core: StoreCore, requestedKey: DraftScope | undefined): 
 
 async function manage(core: StoreCore, action: FolderAction): Promise<MailboxActionResult | undefined> {
   const { mailboxes, folder, selected } = core.state
+  const row = core.rows.find(({ id }) => id === selected)
   const result = await core.source.manageMailbox?.(action)
   const rename = (newFolders: MailFolder[]) => {
     if (action.kind !== 'update') return {}
@@ -90,7 +91,7 @@ async function manage(core: StoreCore, action: FolderAction): Promise<MailboxAct
     const renamed = mailboxes.map((each) => (each.id === id ? { ...each, name: name.trim(), parentId } : each))
     const changes = updateFolderIds(core, renamed, newFolders, folder)
     const view = viewKey({ ...core.state, ...changes })
-    if (view !== viewKey(core.state)) core.pendingSelection = { view, id: selected }
+    if (view !== viewKey(core.state)) core.pendingSelection = { view, id: selected, row }
     return changes
   }
   // If this fails, the folder list is stale, but the change has been saved.

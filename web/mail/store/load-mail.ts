@@ -121,12 +121,19 @@ function openList(core: StoreCore): () => void {
 function initialSelection(core: StoreCore): Partial<MailState> {
   const { pendingSelection, state, rows } = core
   if (pendingSelection?.view === viewKey(state)) {
-    const { id, draft } = pendingSelection
+    const { draft, row: oldRow } = pendingSelection
+    const isListed = rows.some((row) => row.id === pendingSelection.id)
+    const newRow = isListed ? undefined : rows.find((row) => oldRow && isSameMessage(row, oldRow))
+    const id = newRow?.id ?? pendingSelection.id
     if (draft && !rows.some((row) => row.id === id)) return afterWriting(core, draft)
     return { selected: id, mailOpen: state.mailOpen && id !== null }
   }
   if (rows.some(({ id }) => id === state.selected)) return {}
   return { selected: rows[0]?.id ?? null, mailOpen: false }
+}
+
+function isSameMessage(one: MailMessage, other: MailMessage): boolean {
+  return one.receivedAt === other.receivedAt && one.subject === other.subject && one.email === other.email
 }
 
 /**
