@@ -348,6 +348,20 @@ test('an import continues in the background, and its dialog returns before a sig
   await expect(bar).toBeHidden()
 })
 
+test('an import continues after the user has signed in again', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'Import / export' }).click()
+  const transfer = page.getByRole('dialog', { name: 'Import / export contacts' })
+  const buffer = Buffer.from('BEGIN:VCARD\nVERSION:4.0\nFN:Pia Pilot\nEND:VCARD\n')
+  await transfer.getByLabel('Contact file').setInputFiles({ name: 'crew.vcf', mimeType: 'text/vcard', buffer })
+  const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+  await page.route('**/api/contact-import-entry?*', (call) => call.fulfill(expired), { times: 1 })
+  await transfer.getByRole('button', { name: 'Import 1 selected' }).click()
+  await signIn(page, 'mira@tavro.test')
+  await transfer.getByRole('button', { name: 'Import / retry selected' }).click()
+  await expect(transfer).toContainText('1 imported.')
+})
+
 test('shares an address book, renames it, and revokes the access', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'Manage address books' }).click()

@@ -28,10 +28,10 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
   const contacts = useContacts()
   const { clock } = contacts.workspace.environment
   const isHidden = useStore(contacts, ({ transfer }) => transfer?.isHidden === true)
+  const { source, accountId: shownAccountId } = useContactAccount()
   // Keeps the account of the import, since users can switch to another one while it is hidden.
-  const [account] = useState(useContactAccount())
+  const [accountId] = useState(shownAccountId)
   const [{ books, view }] = useState(contacts.state)
-  const { source, accountId } = account
   const [bookId, setBookId] = useState(() => newContact(books, view.bookId, 'individual').addressBookIds[0] ?? '')
   const [chosenFile, setChosenFile] = useState<File>()
   const [file, setFile] = useState<ContactFileReader>()
@@ -56,6 +56,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
     if (chosenFile) preview(chosenFile, newBookId)
   }
   const start = async () => {
+    file!.transfer = source.transfer
     await run.write(
       (context) => importContacts(source.transfer, accountId, bookId, file!, rows, context),
       'Contacts could not be imported.',
@@ -94,7 +95,7 @@ export function ImportDialog({ direction, onClose }: ImportDialogProps) {
         )
       }
     >
-      <AccountName {...account} />
+      <AccountName source={source} accountId={accountId} />
       {direction(busy || hasStarted)}
       {rows.length === 0 && (
         <p>Choose a vCard (UTF-8) or JSContact JSON file that you exported from a phone or another program.</p>

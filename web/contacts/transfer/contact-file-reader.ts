@@ -36,7 +36,8 @@ const MAX_REQUEST_LENGTH = 524_288
 export class ContactFileReader {
   readonly format: ContactFileFormat
   readonly count: number
-  readonly #transfer: Transfer
+  /** Replaced after signing in again. */
+  transfer: Transfer
   readonly #accountId: string
   readonly #bookId: string
   readonly #file: Blob
@@ -45,7 +46,7 @@ export class ContactFileReader {
   #readCount = 0
 
   private constructor(transfer: Transfer, accountId: string, bookId: string, file: File, ranges: FileRange[]) {
-    this.#transfer = transfer
+    this.transfer = transfer
     this.#accountId = accountId
     this.#bookId = bookId
     this.#file = file
@@ -74,7 +75,7 @@ export class ContactFileReader {
       const from = this.#readCount + rows.length
       const status = `Previewing ${from + 1}–${Math.min(from + records.length, this.count)} of ${this.count} contacts...`
       setStatus(status)
-      const preview = () => this.#transfer.preview(this.#accountId, this.#bookId, records, stop)
+      const preview = () => this.transfer.preview(this.#accountId, this.#bookId, records, stop)
       const { items } = await retryAfterRateLimit(context, status, preview)
       rows.push(...items.map((item, index) => toRow(item, records[index]!)))
     }
@@ -101,7 +102,7 @@ export class ContactFileReader {
         continue
       }
       const content = this.format === 'json' ? `[${validTexts.join()}]` : validTexts.join('')
-      records.push(...(await this.#transfer.prepare(this.#accountId, this.format, content, stop)).records)
+      records.push(...(await this.transfer.prepare(this.#accountId, this.format, content, stop)).records)
     }
     return records
   }
