@@ -107,6 +107,21 @@ describe.each(servers)('$name', (server) => {
     await expect(service().preview(selection)).rejects.toMatchObject({ code: 'CANCELLATION_OLDER' })
   })
 
+  test('keeps an occurrence that takes place after all according to a newer message', async () => {
+    const uid = await meeting()
+    const inUtc = ['DTSTART:20320517T080000Z', 'DURATION:PT1H', 'RECURRENCE-ID:20320517T080000Z']
+    const selection = await cancellation(uid, ...inUtc)
+    expect(await service().preview(selection)).toMatchObject({ targets: [{ kind: 'exclude' }] })
+    mail.clock.advance(1000)
+    const confirmed = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000'], '2032-05-17T10:00:00')
+    receiveFiles(
+      server,
+      'REQUEST',
+      confirmed.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102')),
+    )
+    await expect(service().preview(selection)).rejects.toMatchObject({ code: 'CANCELLATION_OLDER' })
+  })
+
   test('stops if somebody else changes the event at the same time', async () => {
     const uid = await meeting()
     const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')

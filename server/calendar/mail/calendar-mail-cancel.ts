@@ -28,6 +28,7 @@ import {
   hasUnreadRecurrenceId,
   rangeOf,
 } from './mailed-occurrences.ts'
+import { newerChange } from './newer-change.ts'
 import { isNewCancellation, isOutdated } from './versions.ts'
 
 const MAX_COPIES = 100
@@ -97,7 +98,7 @@ export class CalendarMailCancel {
   }
 
   async #load(selection: unknown, signal?: AbortSignal): Promise<Loaded> {
-    const entry = await this.#source(selection, signal)
+    const { entry, messageId } = await this.#source(selection, signal)
     const scope = rangeOf(entry) ? 'future' : entry.recurrenceId ? 'occurrence' : 'series'
     const { list, state } = await readStoredCopies(this.#actions, entry.uid, MAX_COPIES, cancellationChanged)
     const targets: Target[] = []
@@ -108,11 +109,18 @@ export class CalendarMailCancel {
       await this.#actions.checkRights(stored, memberIds(stored), true)
       targets.push(target)
     }
+    // Such as that an occurrence takes place after all. The calendar may not have that change yet.
+    if (targets.length > 0 && (await newerChange(this.#mail, messageId, entry)) === 'entry')
+      throw new Failure(
+        409,
+        'CANCELLATION_OLDER',
+        'The organizer has sent a newer message about this meeting. Open that one instead. Nothing has been removed.',
+      )
     return { scope, targets, state }
   }
 
   /** Reads the cancellation in the message, and rejects it if its scope is unclear. */
-  async #source(selection: unknown, signal?: AbortSignal): Promise<JsonObject> {
+  async #source(selection: unknown, signal?: AbortSignal): Promise<{ entry: JsonObject; messageId: string }> {
     if (!isSelection(selection)) throw invalid(400, 'Choose a cancellation from this message.')
     const { entry } = await selectedEntry(this.#mail, selection, cancellationChanged, signal)
     if (entry['@type'] !== 'Event' || methodOf(entry) !== 'cancel' || !organizerOf(entry))
@@ -128,7 +136,7 @@ export class CalendarMailCancel {
         'CANCELLATION_FUTURE_RANGE',
         'This cancellation covers this and future occurrences. That range cannot yet be removed here; no occurrences have been changed.',
       )
-    return entry
+    return { entry, messageId: selection.messageId }
   }
 
   /** Returns the change to a stored entry; undefined if the cancellation doesn't concern it or was already applied. */

@@ -41,14 +41,20 @@ export function hasLostRecurrenceId(entry: JsonObject): boolean {
 }
 
 /**
+ * The time zone of the recurrence id of a mailed occurrence. Stalwart returns it in the time zone of the entry, whatever
+ * `recurrenceIdTimeZone` says. Trying both could match the wrong occurrence.
+ */
+export const recurrenceIdZoneOf = ({ recurrenceIdTimeZone, timeZone }: JsonObject, isStalwart: boolean): unknown =>
+  isStalwart ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
+
+/**
  * Converts the recurrence id of a mailed occurrence to the time zone of the stored series; null if the entry is not a
- * single occurrence. Stalwart returns it in the time zone of the entry, whatever `recurrenceIdTimeZone` says. Trying
- * both could match the wrong occurrence.
+ * single occurrence.
  */
 export function cancellationRecurrenceId(incoming: JsonObject, series: JsonObject, isStalwart = false): string | null {
-  const { recurrenceId, recurrenceIdTimeZone, timeZone } = incoming
+  const { recurrenceId } = incoming
   if (!recurrenceId) return null
-  const from = isStalwart ? timeZone || recurrenceIdTimeZone : recurrenceIdTimeZone
+  const from = recurrenceIdZoneOf(incoming, isStalwart)
   const to = isStalwart ? series.timeZone : series.recurrenceIdTimeZone || series.timeZone
   try {
     const time = localTime(recurrenceId)

@@ -6,9 +6,10 @@ import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentic
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
+import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { mailedEntries } from './mailed-entries.ts'
-import { hasLostRecurrenceId, hasUnreadRecurrenceId } from './mailed-occurrences.ts'
+import { hasLostRecurrenceId, hasUnreadRecurrenceId, recurrenceIdZoneOf } from './mailed-occurrences.ts'
 import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 5
@@ -26,6 +27,7 @@ export async function newerChange(
   messageId: unknown,
   entry: JsonObject,
 ): Promise<NewerChange | undefined> {
+  const { isStalwart } = mail.connection
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
@@ -45,7 +47,7 @@ export async function newerChange(
     if (id === messageId) break
     const entries = await readEntries(mail, id)
     const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
-    if (newer.some((other) => occurrenceOf(other) === occurrenceOf(entry))) return 'entry'
+    if (newer.some((other) => occurrenceOf(other, isStalwart) === occurrenceOf(entry, isStalwart))) return 'entry'
     if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
   }
   return change
@@ -61,8 +63,15 @@ async function readEntries(mail: ReadOnlyJmap, messageId: unknown): Promise<Json
   }
 }
 
-/** Identifies the occurrence that a message is about. Stalwart loses which day of an all-day series that is. */
-const occurrenceOf = (entry: JsonObject) =>
-  entry.recurrenceId ?? (hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry) ? 'unknown' : undefined)
+/**
+ * Identifies the occurrence that a message is about. Cancellations name it in UTC, and invitations in the time zone of
+ * the series. Stalwart loses which day of an all-day series it is.
+ */
+function occurrenceOf(entry: JsonObject, isStalwart: boolean): unknown {
+  const { recurrenceId } = entry
+  if (!recurrenceId) return hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry) ? 'unknown' : undefined
+  const zone = recurrenceIdZoneOf(entry, isStalwart)
+  return isZone(zone) && isLocalTime(recurrenceId) ? changeZone(recurrenceId, zone, 'UTC') : recurrenceId
+}
 
 const sentTime = ({ sentAt }: JsonObject) => Date.parse(String(sentAt)) || 0
