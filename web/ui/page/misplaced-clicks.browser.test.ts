@@ -45,6 +45,18 @@ test('a slow double click opens a menu, and chooses from it without a click on w
   expect(menu.isConnected).toBe(false)
 })
 
+test('quick people archive one message after the other by its context menu', () => {
+  const archive = vi.fn()
+  for (let count = 1; count <= 2; count++) {
+    document.body.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true }))
+    document.body.innerHTML = '<div role="menu"><button role="menuitem">Archive</button></div>'
+    const entry = document.querySelector('button')!
+    entry.onclick = archive
+    click(entry, 380)
+    expect(archive).toHaveBeenCalledTimes(count)
+  }
+})
+
 test('a slow double click on a suggested recipient does not hit what is below', () => {
   document.body.innerHTML = '<div role="listbox"><p role="option">Ada</p></div><button>Bold</button>'
   const [list, bold] = [document.querySelector('div')!, document.querySelector('button')!]

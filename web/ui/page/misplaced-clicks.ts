@@ -61,8 +61,8 @@ export function ignoreMisplacedClicks(): void {
     isIgnored = false
   }
 
-  // Nobody types or scrolls during a double click. But people make a short word bold with a click before and after it,
-  // and select several messages without moving the mouse.
+  // Nobody types, scrolls or opens a context menu during a double click. But people make a short word bold with a click
+  // before and after it, select several messages without moving the mouse, and archive one after the other by its menu.
   const forget = () => {
     last = undefined
     lastRelease = undefined
@@ -71,6 +71,7 @@ export function ignoreMisplacedClicks(): void {
   // Earlier than all other listeners.
   window.addEventListener('keydown', forget, true)
   window.addEventListener('wheel', forget, { capture: true, passive: true })
+  window.addEventListener('contextmenu', forget, true)
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
 }
