@@ -115,6 +115,8 @@ describe.each(servers)('$name', (server) => {
     receive('REQUEST', [])
     expect(await Promise.all([first, second].map(offers))).toEqual([[false], [true]])
     expect((await preview(first)).items[0]?.reason).toContain('in a newer message')
+    for (let count = 0; count < 5; count++) receive('REQUEST', vevent(crypto.randomUUID()))
+    expect(await offers(first)).toEqual([false])
     const { messages } = mail.account(anna.login)
     const cancellation = messages.get(send('CANCEL', 4, 3))!
     expect(await offers(second)).toEqual([false])

@@ -12,7 +12,7 @@ import { mailedEntries } from './mailed-entries.ts'
 import { hasLostRecurrenceId, hasUnreadRecurrenceId, recurrenceIdZoneOf } from './mailed-occurrences.ts'
 import { updateTimeOf } from './versions.ts'
 
-const MAX_MESSAGES = 5
+const MAX_MESSAGES = 20
 const PROPERTIES = ['id', 'from', 'sentAt', AUTH_HEADER]
 
 /** What has changed: the entry itself, or only single occurrences of it. */
