@@ -44,6 +44,21 @@ test('a removed control leaves the focus to the one before it, not to the first 
   await expect.element(page.getByRole('combobox')).toHaveFocus()
 })
 
+test('a field gets the focus back after the form was inert while a message was being sent', async () => {
+  const form = (isSending: boolean) => (
+    <form inert={isSending}>
+      <input />
+    </form>
+  )
+  const page = await render(form(false))
+  const field = page.getByRole('textbox')
+  await field.click()
+  await page.rerender(form(true))
+  await expect.poll(() => document.activeElement).toBe(document.body)
+  await page.rerender(form(false))
+  await expect.element(field).toHaveFocus()
+})
+
 interface MailProps {
   rows?: string[]
   open?: string

@@ -5,8 +5,8 @@ import { opensKeyboard, TEXT_FIELD } from '../focusable.ts'
 /**
  * Browsers lose the focus when its element is removed or disabled, and screen readers then start at the top of the page.
  * This moves it to the nearest element, or to the row after one that was removed from a list. In a dialog, it returns to
- * the text in which somebody was writing before they clicked. A control that was only disabled for a while gets the
- * focus back.
+ * the text in which somebody was writing before they clicked. A control that was only disabled or inert for a while gets
+ * the focus back.
  */
 export function recoverFocus(): void {
   let focused: HTMLElement | undefined
@@ -37,7 +37,7 @@ export function recoverFocus(): void {
     }
     const control = focused
     const isEnabled = changes.some(
-      ({ attributeName, target }) => attributeName === 'disabled' && target.contains(control),
+      ({ attributeName, target }) => /^(disabled|inert)$/.test(attributeName ?? '') && target.contains(control),
     )
     // People may also have clicked next to the control. With `aria-disabled`, it only loses the focus like that.
     const isLeft = activeElement === document.body && control.isConnected && !control.matches(':disabled')
@@ -60,7 +60,7 @@ export function recoverFocus(): void {
   // Before the handlers of the page, which may change it.
   document.addEventListener('focusout', forgetFocus, true)
   document.addEventListener('focusin', rememberFocus)
-  const attributeFilter = ['disabled', 'aria-current', 'aria-busy']
+  const attributeFilter = ['disabled', 'inert', 'aria-current', 'aria-busy']
   new MutationObserver(recover).observe(document, { childList: true, subtree: true, attributeFilter })
 }
 
