@@ -100,6 +100,8 @@ const isOffer = (entry: JsonObject, { canAdd, match }: EntryOptions) =>
 /** What the user can still do with a request after a change in a newer message. */
 function optionsAfter(change: NewerChange, options: EntryOptions): EntryOptions {
   if (change === 'occurrences') return { ...options, reason: options.reason || CHANGED_OCCURRENCES_REASON }
+  // Outlook sends a series first, and then its changed occurrences.
+  if (change === 'series' && options.match) return options
   const match = options.match && { ...options.match, isCurrent: true }
   return { canAdd: false, canAnswer: false, match, reason: NEWER_MESSAGE_REASON }
 }

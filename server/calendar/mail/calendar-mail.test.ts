@@ -141,6 +141,16 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
+  test('offers no response to a single date if the organizer has sent its series since, which has to be added first', async () => {
+    const uid = crypto.randomUUID()
+    const date = receive('REQUEST', vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000']))
+    expect((await preview(date)).items).toMatchObject([{ canAnswer: true }])
+    mail.clock.advance(1000)
+    const series = vevent(uid, [weekly]).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    receive('REQUEST', series)
+    expect((await preview(date)).items).toMatchObject([{ canAnswer: false, canAdd: false }])
+  })
+
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, [weekly]).map((line) => line.replace('ORGANIZER:mailto', 'ORGANIZER:MAILTO'))

@@ -15,8 +15,8 @@ import { updateTimeOf } from './versions.ts'
 const MAX_MESSAGES = 20
 const PROPERTIES = ['id', 'from', 'sentAt', AUTH_HEADER]
 
-/** What has changed: the entry itself, or only single occurrences of it. */
-export type NewerChange = 'entry' | 'occurrences'
+/** What has changed: the entry itself, only single occurrences of it, or the series to which it belongs. */
+export type NewerChange = 'entry' | 'occurrences' | 'series'
 
 /**
  * Returns what the organizer has changed or canceled in newer messages than this one. Guests may not have read them yet,
@@ -49,6 +49,7 @@ export async function newerChange(
     const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
     if (newer.some((other) => occurrenceOf(other, isStalwart) === occurrenceOf(entry, isStalwart))) return 'entry'
     if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
+    else if (newer.some((other) => occurrenceOf(other, isStalwart) === undefined)) change = 'series'
   }
   return change
 }
