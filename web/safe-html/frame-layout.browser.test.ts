@@ -153,11 +153,12 @@ test('keys, links and focus changes inside the message scroll the pane', async (
 
 test('with caret browsing, keys move the caret through the message instead of scrolling it', async () => {
   const { body } = await show(`<p>${LINE}</p>`)
-  const isLeftToBrowser = () =>
-    body.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true, cancelable: true }))
+  const isLeftToBrowser = (key = 'ArrowDown') =>
+    body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
   expect(isLeftToBrowser()).toBe(false)
   body.ownerDocument.getSelection()!.collapse(body, 0)
   expect(isLeftToBrowser()).toBe(true)
+  expect(isLeftToBrowser(' ')).toBe(false)
   // A click leaves a caret that nobody sees.
   body.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
   expect(isLeftToBrowser()).toBe(false)

@@ -48,9 +48,10 @@ export function attachFrameNavigation(
   listen('auxclick', followFragment)
   let isClicked = false
   // Browsers don't tell whether caret browsing is on. But without a click, only that puts a caret into the text.
-  const hasCaret = () => !isClicked && body.ownerDocument.getSelection()!.rangeCount > 0
+  const movesCaret = ({ key }: KeyboardEvent) =>
+    key !== ' ' && !isClicked && body.ownerDocument.getSelection()!.rangeCount > 0
   listen('keydown', (event) => {
-    const move = hasCaret() ? null : scrollOptionsFor(event, scroller)
+    const move = movesCaret(event) ? null : scrollOptionsFor(event, scroller)
     if (!move) {
       // Passes other keys to the page, so that its shortcuts also work after a click into the message.
       const isHandled = !event.defaultPrevented && !frame.dispatchEvent(new KeyboardEvent(event.type, event))
