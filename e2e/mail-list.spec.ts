@@ -302,12 +302,17 @@ test('the next message has the focus after several were moved to Trash, or remov
   await expect(rows.nth(1)).toBeFocused()
 })
 
-test('the arrow keys continue at the same place after a click on "Undo"', async () => {
-  await rows.nth(2).click()
-  await page.locator('.reader-footer').getByRole('button', { name: 'Archive' }).click()
-  await expect(rows.nth(2)).toContainText('Letter 4')
-  await expect(rows.nth(2)).toBeFocused()
-  await page.getByRole('button', { name: 'Undo' }).click()
-  await expect(rows.nth(3)).toContainText('Letter 4')
-  await expect(rows.nth(3)).toBeFocused()
-})
+for (const [name, press] of [
+  ['a click', (button: Locator) => button.click()],
+  ['Enter', (button: Locator) => button.press('Enter', HUMAN_PRESS)],
+] as const) {
+  test(`the arrow keys continue at the same place after ${name} on "Undo"`, async () => {
+    await rows.nth(2).click()
+    await page.locator('.reader-footer').getByRole('button', { name: 'Archive' }).click()
+    await expect(rows.nth(2)).toContainText('Letter 4')
+    await expect(rows.nth(2)).toBeFocused()
+    await press(page.getByRole('button', { name: 'Undo' }))
+    await expect(rows.nth(3)).toContainText('Letter 4')
+    await expect(rows.nth(3)).toBeFocused()
+  })
+}

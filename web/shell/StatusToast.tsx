@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { listFocusTarget } from '../mail/workspace-focus.ts'
-import { useRestoreFocus } from '../ui/use-restore-focus.ts'
+import { focusReturnTarget } from '../ui/focus-return-target.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCenter, toastPlacement } from './toast-placement.ts'
 import './status-toast.css'
@@ -14,10 +14,10 @@ export function StatusToast() {
   const { undo, notice, count, anchor, error } = useStore(notices, (state) => state)
   const isBusy = useBusy()
   const element = useRef<HTMLDivElement>(null)
+  const findPreviousFocus = useRef(focusReturnTarget(null))
   // Errors are shown by `PersistentNotice` instead.
   const text = error ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
-  useRestoreFocus(element, isBusy, () => listFocusTarget)
   useDialogNotice(text)
 
   return (
@@ -30,9 +30,16 @@ export function StatusToast() {
           title="Undo (Ctrl+Z)"
           aria-keyshortcuts="Control+Z"
           disabled={isBusy}
-          // The row that has the focus keeps it, so that the arrow keys continue there.
+          // The row that has the focus keeps it or, after a key, gets it back, so that the arrow keys continue there.
           onMouseDown={(event) => event.preventDefault()}
-          onClick={undo.run}
+          onFocus={({ relatedTarget }) => {
+            findPreviousFocus.current = focusReturnTarget(relatedTarget)
+          }}
+          onClick={({ currentTarget }) => {
+            const target = findPreviousFocus.current() ?? listFocusTarget()
+            if (document.activeElement === currentTarget) target?.focus({ preventScroll: true })
+            undo.run()
+          }}
         >
           Undo
         </button>
