@@ -40,6 +40,11 @@ export function recordMove(account: Account, from: Place, to: Place): void {
   if (source) sources(account).set(emailId(to), source, account.now())
 }
 
+/** Whether a message is not new, but was moved to its folder. */
+export function wasMoved(account: Account, place: Place): boolean {
+  return account.movedMessages.wasMoved(account.id, place)
+}
+
 export function volatileKeywordsOf(account: Account, place: Place): ReadonlySet<string> {
   return volatileKeywords(account).get(emailId(place)) ?? new Set()
 }

@@ -29,6 +29,11 @@ export class MovedMessages {
     this.#renames.record(name(from), name(to))
   }
 
+  /** Whether the message in a place was moved there. */
+  wasMoved(accountId: string, place: Place): boolean {
+    return this.idOf(accountId, place) !== emailId(this.#withFirstPath(accountId, place))
+  }
+
   /** Returns the id of the message in a place. */
   idOf(accountId: string, place: Place): string {
     const prefix = `${accountId} `

@@ -67,6 +67,17 @@ test.each([true, false])('reports new mail although other mail was deleted (COND
   expect(await run('Email/changes', { sinceState: first.newState })).toMatchObject({ created: [id(4)] })
 })
 
+test('reports new mail in a renamed folder as new, with the id that lists return', async () => {
+  const { run, advanceTime } = testAccount({ INBOX: {}, Year: {} })
+  await run('Mailbox/set', { update: { [mailboxId('Year')]: { name: '2026' } } })
+  const { state: sinceState } = await run('Email/get', { ids: [] })
+  const create = { a: { mailboxIds: { [mailboxId('2026')]: true }, subject: 'Invoice' } }
+  const { created } = (await run('Email/set', { create })) as { created: { a: { id: string } } }
+  advanceTime(5000)
+  expect(await run('Email/changes', { sinceState })).toMatchObject({ created: [created.a.id], updated: [] })
+  expect(await run('Email/query')).toMatchObject({ ids: [created.a.id] })
+})
+
 test('reports new mail although a folder that the user may not open has some, too', async () => {
   const { mailbox, run, advanceTime } = testAccount({ Theirs: {}, INBOX: {} })
   for (const folder of mailbox.folders.keys()) mailbox.deliver(folder, MESSAGE)

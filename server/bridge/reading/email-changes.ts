@@ -1,9 +1,8 @@
 import { isNonEmptyString, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import { MethodError } from '../../jmap-host/errors.ts'
 import type { Call } from '../call.ts'
-import { emailId } from '../ids.ts'
 import type { FolderStatus } from '../imap/mailbox-connection.ts'
-import { permanentId } from '../message-memory.ts'
+import { permanentId, wasMoved } from '../message-memory.ts'
 import { unlessLocked } from './unless-locked.ts'
 
 const MAX_CHANGES = 500
@@ -40,8 +39,7 @@ export async function getEmailChanges({ sinceState, maxChanges }: JsonObject, ca
     }
     const placeOf = (uid: number) => ({ path, uidValidity: old.uidValidity!, uid })
     const idOf = (uid: number) => permanentId(account, placeOf(uid))
-    // Messages that were moved here are not new.
-    for (const uid of arrival.uids) (idOf(uid) === emailId(placeOf(uid)) ? created : updated).push(idOf(uid))
+    for (const uid of arrival.uids) (wasMoved(account, placeOf(uid)) ? updated : created).push(idOf(uid))
     arrivalStatuses.set(path, arrival.status)
     const changed = isComplete ? await read(() => changedMessages(call, path, arrival.status, status!)) : undefined
     if (changed) updated.push(...changed.filter((uid) => uid < old.uidNext!).map(idOf))

@@ -6,9 +6,9 @@ import type { FailureKind } from '../bridge-error.ts'
 import type { Call } from '../call.ts'
 import { rights } from '../folders/folder-roles.ts'
 import type { ListedFolder, Listing } from '../folders/folders.ts'
-import { emailId, messageBlobId, threadId } from '../ids.ts'
+import { messageBlobId, parseEmailId, threadId } from '../ids.ts'
 import type { MailboxConnection } from '../imap/mailbox-connection.ts'
-import { cacheSource, setVolatileKeywords, trackStoring } from '../message-memory.ts'
+import { cacheSource, permanentId, setVolatileKeywords, trackStoring } from '../message-memory.ts'
 import { writeToProvider } from '../provider-errors.ts'
 import { MAX_MESSAGE_SIZE } from '../reading/blobs.ts'
 import { storableKeywords } from './storable-keywords.ts'
@@ -39,7 +39,9 @@ export async function storeMessage(
   const place = { path: folder.path, uidValidity, uid }
   await cacheSource(account, place, source)
   if (volatile.length > 0) setVolatileKeywords(account, place, new Set(volatile))
-  return { id: emailId(place), blobId: messageBlobId(place), threadId: threadId(place), size: source.length }
+  const id = permanentId(account, place)
+  const origin = parseEmailId(id) ?? place
+  return { id, blobId: messageBlobId(origin), threadId: threadId(origin), size: source.length }
 }
 
 function targetFolder({ account }: Call, listing: Listing, mailboxIds: unknown): ListedFolder {
