@@ -453,6 +453,20 @@ test('a typed time is accepted for a scheduled message and for an automatic repl
   await expect(page.getByText('Automatic reply settings saved.')).toBeVisible()
 })
 
+test('all formatting stays in sight while the page is enlarged, and does not hide the caret', async ({ page }) => {
+  await button(page, 'Compose new message').click()
+  await button(page, 'Formatting').click()
+  await expect(page.getByLabel('Message body')).toBeFocused()
+  await page.setViewportSize({ width: 860, height: 500 })
+  await page.keyboard.type('Pond\n'.repeat(20))
+  await button(page, 'More formatting').click()
+  for (let line = 0; line < 15; line++) await page.keyboard.press('ArrowUp')
+  const tools = (await page.locator('.rich-text-tools').boundingBox())!
+  const caretTop = await page.evaluate(() => getSelection()!.getRangeAt(0).getBoundingClientRect().top)
+  expect(tools.y).toBeGreaterThanOrEqual(0)
+  expect(caretTop).toBeGreaterThan(tools.y + tools.height)
+})
+
 test('a form in a low window does not scroll the page behind it', async ({ page }) => {
   await page.setViewportSize({ width: 390, height: 290 })
   await button(page, 'Compose new message').click()

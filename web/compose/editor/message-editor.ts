@@ -19,8 +19,20 @@ import { pastedFiles } from './pasted-files.ts'
 import { pastedHtml } from './pasted-html.ts'
 import { endAtLine } from './split-lines.ts'
 
-/** While scrolling, the toolbar covers the top of the text, and "Attach files" the bottom. They must not hide the caret. */
-const SCROLL_MARGIN = { top: 60, right: 0, bottom: 60, left: 0 }
+/**
+ * While scrolling, the toolbar covers the top of the text, except in low windows, and "Attach files" the bottom. They
+ * must not hide the caret.
+ */
+const scrollMargin = (editor: Element) => ({
+  get top() {
+    const tools = editor.closest('.rich-text-editor')?.querySelector('.rich-text-tools')
+    const isSticky = tools && getComputedStyle(tools).position === 'sticky'
+    return 15 + (isSticky ? tools.clientHeight : 0)
+  },
+  right: 0,
+  bottom: 60,
+  left: 0,
+})
 
 /** Otherwise, Tiptap would add a line break wherever the HTML of a signature is wrapped. */
 const IGNORE_NEWLINES = { parseOptions: { preserveWhitespace: false } } as const
@@ -80,8 +92,8 @@ export class MessageEditor {
           // A browser that translates the page would change what is sent.
           translate: 'no',
         },
-        scrollThreshold: SCROLL_MARGIN,
-        scrollMargin: SCROLL_MARGIN,
+        scrollThreshold: scrollMargin(this.element),
+        scrollMargin: scrollMargin(this.element),
         transformPastedHTML: (pasted) => this.#pasted(pasted),
         handleDOMEvents: {
           // Escape belongs to the dialog.
