@@ -884,6 +884,10 @@ test.describe('in Berlin', () => {
     expect(Date.parse(waiting?.date ?? '') - Date.now()).toBeGreaterThan(1.9 * HOUR)
 
     await page.getByRole('button', { name: 'Scheduled' }).click()
+    const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+    await page.route('**/api/scheduled-cancel?*', (call) => call.fulfill(expired), { times: 1 })
+    await page.getByRole('button', { name: 'Cancel delivery' }).click()
+    await signIn(page, MIRA)
     await page.getByRole('button', { name: 'Cancel delivery' }).click()
     // A second click would be ignored as part of a slow double click on "Cancel delivery".
     await page.getByRole('button', { name: 'Edit / reschedule' }).press('Enter')

@@ -210,7 +210,10 @@ function useSlots(isNarrow: boolean, closeNavigation: () => void) {
     [navigation, tools, action, headerAction, closeNavigation],
   )
   const slotRefs = {
-    navigation: setNavigation,
+    // While the workspace is hidden until the user signs in again, this is null. The dialogs opened there must remain.
+    navigation: (element: Element | null) => {
+      if (element) setNavigation(element)
+    },
     search: setSearch,
     tools: setHeaderTools,
     action: setAction,

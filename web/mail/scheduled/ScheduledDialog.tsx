@@ -81,6 +81,7 @@ export function ScheduledDialog({ onClose }: { onClose(): void }) {
       closeLabel="Close scheduled mail"
       className="scheduled"
       busy={busy}
+      hasUnsavedWork={busy}
       onClose={onClose}
       footer={
         <>
