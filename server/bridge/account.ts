@@ -53,7 +53,7 @@ export class Account {
     this.address = senderAddress(username, server.emailDomain)
     this.mailbox = mailbox
     this.submit = submit
-    this.folders = new Folders(mailbox, now, movedMessages.version)
+    this.folders = new Folders({ id: this.id, mailbox, now, movedMessages })
     this.now = now
     this.unfiled = unfiled([server.id, username])
     this.movedMessages = movedMessages

@@ -29,6 +29,14 @@ export class MovedMessages {
     this.#renames.record(name(from), name(to))
   }
 
+  /**
+   * Called for each folder that exists. If it has the old path of a renamed one, that leads to it from now on: another
+   * program has renamed the folder back, or created a new one. Some servers use the same UIDVALIDITY for all folders.
+   */
+  recordFolder(accountId: string, uidValidity: number | undefined, path: string): void {
+    this.#renames.forget(`${accountId} ${uidValidity} ${path}`)
+  }
+
   /** Whether the message in a place was moved there. */
   wasMoved(accountId: string, place: Place): boolean {
     return this.idOf(accountId, place) !== emailId(this.#withFirstPath(accountId, place))
@@ -66,6 +74,11 @@ class Changes {
     const first = this.first(from)
     for (const old of [first, from]) this.#next.set(old, to)
     this.#first.set(to, first)
+  }
+
+  /** Forgets to which other name this one has changed. */
+  forget(name: string): void {
+    this.#next.delete(name)
   }
 
   first(name: string): string {

@@ -150,6 +150,30 @@ test('finds a folder by its old id after it was renamed several times', async ()
   expect(await run('get', { ids: [parent] })).toMatchObject({ list: [{ name: 'Projects' }] })
 })
 
+test.each<[string, (mailbox: ReturnType<typeof testAccount>['mailbox']) => Promise<void>]>([
+  ['renames it back', (mailbox) => mailbox.renameFolder('Old', 'Year')],
+  [
+    'creates another one, which gets the same UIDVALIDITY at some servers',
+    async (mailbox) => {
+      await mailbox.createFolder('Year')
+      mailbox.folders.get('Year')!.uidValidity = 1
+      mailbox.deliver('Year', 'Subject: New\r\n\r\n')
+    },
+  ],
+])('opens the right messages if a folder was renamed and another program %s', async (_, change) => {
+  const { mailbox, run, advanceTime } = testAccount({ Year: { uidValidity: 1 } })
+  mailbox.deliver('Year', MESSAGE)
+  await run('Mailbox/set', { update: { [mailboxId('Year')]: { name: 'Old' } } })
+  await run('Email/query')
+  await change(mailbox)
+  advanceTime(3000)
+  for (const [path, folder] of mailbox.folders) {
+    const { ids } = await run('Email/query', { filter: { inMailbox: mailboxId(path) } })
+    const subject = /Subject: (.*)\r/.exec(String(folder.messages[0]!.source))![1]
+    expect(await run('Email/get', { ids, properties: ['subject'] })).toMatchObject({ list: [{ subject }] })
+  }
+})
+
 test('deletes a folder only if it is really empty', async () => {
   const { mailbox, run } = accountWith({ INBOX: {}, Projects: {} })
   await run('get')

@@ -6,6 +6,7 @@ import { BridgeError } from '../bridge-error.ts'
 import { isSupportedPath, mailboxId, mailboxPath } from '../ids.ts'
 import { isLockFolder } from '../imap/lock-folders.ts'
 import type { FolderEntry, FolderList, FolderStatus, MailboxConnection } from '../imap/mailbox-connection.ts'
+import type { MovedMessages } from '../moved-messages.ts'
 import { assignRoles, isInbox, type Role } from './folder-roles.ts'
 
 /** How old a listing may be: in general, and to find messages that are already known. */
@@ -51,11 +52,20 @@ export interface Listing {
   locks: readonly FolderEntry[]
 }
 
+interface FoldersOptions {
+  /** Of the account. */
+  id: string
+  mailbox: MailboxConnection
+  now: () => number
+  movedMessages: MovedMessages
+}
+
 /** The folders of an account. They are needed for almost every request, so simultaneous requests share one listing. */
 export class Folders {
   readonly #mailbox: MailboxConnection
   readonly #now: () => number
-  readonly #idVersion: string
+  readonly #accountId: string
+  readonly #movedMessages: MovedMessages
   readonly #history = new ExpiringCache<Listing>({
     maxSize: MAX_REMEMBERED_FOLDERS,
     sizeOf: ({ folders }) => folders.size,
@@ -72,11 +82,11 @@ export class Folders {
   /** By path. See `noteDeletedUnread`. */
   readonly #deletedUnread = new Map<string, { uids: ReadonlySet<number>; removed: number }>()
 
-  /** `idVersion` is part of all states of the mail. */
-  constructor(mailbox: MailboxConnection, now: () => number, idVersion: string) {
+  constructor({ id, mailbox, now, movedMessages }: FoldersOptions) {
     this.#mailbox = mailbox
     this.#now = now
-    this.#idVersion = idVersion
+    this.#accountId = id
+    this.#movedMessages = movedMessages
   }
 
   /** Whether the server reports a modseq for each change, and not only the number of messages. */
@@ -229,7 +239,10 @@ export class Folders {
       this.#history.set(listing.mailState, listing)
       this.#latest = listing
       // A change that was made in the meantime may be missing.
-      if (writeCount === this.#writeCount) this.#recent = listing
+      if (writeCount !== this.#writeCount) return listing
+      this.#recent = listing
+      for (const { path, status } of listing.folders.values())
+        this.#movedMessages.recordFolder(this.#accountId, status?.uidValidity, path)
       return listing
     } finally {
       if (writeCount === this.#writeCount) this.#pendingRead = undefined
@@ -247,7 +260,7 @@ export class Folders {
         { ...entry, id: mailboxId(entry.path), role: roles.get(entry.path) ?? null },
       ]),
     )
-    const localChanges = `${this.#idVersion} ${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
+    const localChanges = `${this.#movedMessages.version} ${this.hasModseq ? 0 : this.#writeCount} ${this.#volatileChanges}`
     return {
       at: this.#now(),
       folders,
