@@ -151,6 +151,16 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(date)).items).toMatchObject([{ canAnswer: false, canAdd: false }])
   })
 
+  test('offers an update for a cancelled date that takes place after all', async () => {
+    const uid = crypto.randomUUID()
+    const recurrenceId = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'
+    const date = (...lines: string[]) => vevent(uid, [recurrenceId, ...lines], '2032-05-10T10:00:00')
+    await add(receive('REQUEST', [...vevent(uid, [weekly]), ...date('STATUS:CANCELLED', 'SEQUENCE:1')]))
+    expect((await preview(receive('REQUEST', date('SEQUENCE:2')))).items).toMatchObject([
+      { match: { isCurrent: false } },
+    ])
+  })
+
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, [weekly]).map((line) => line.replace('ORGANIZER:mailto', 'ORGANIZER:MAILTO'))

@@ -146,8 +146,10 @@ export function matchFor(
 
   // On Stalwart, an occurrence has the sequence of its series, not the one that its organizer has sent.
   const hasOwnSequence = !(calendars.isStalwart && entry.recurrenceId)
-  const messageTime = messageTimeOf(overrideAt(event, event.recurrenceId))
-  const isOlder = isOutdated(entry, event, calendars.isStalwart) || updateTimeOf(entry) < messageTime
+  const exception = overrideAt(event, event.recurrenceId)
+  const isOlder =
+    [event, exception ?? event].some((stored) => isOutdated(entry, stored, calendars.isStalwart)) ||
+    updateTimeOf(entry) < messageTimeOf(exception)
   const isSameVersion = !hasOwnSequence || (!isOlder && (entry.sequence ?? 0) === (event.sequence ?? 0))
   const isSameTime = hasSameTimeAndTitle(entry, event)
   const isSame = isSameTime && isSameVersion
@@ -164,7 +166,12 @@ export function matchFor(
 
 function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
   const textOf = ({ description }: JsonObject) => String(description ?? '').trim()
-  return eventSummary(one).location === eventSummary(other).location && textOf(one) === textOf(other)
+  const isCancelled = ({ status }: JsonObject) => status === 'cancelled'
+  return (
+    eventSummary(one).location === eventSummary(other).location &&
+    textOf(one) === textOf(other) &&
+    isCancelled(one) === isCancelled(other)
+  )
 }
 
 function hasSameTimeAndTitle(one: JsonObject, other: JsonObject): boolean {
