@@ -42,16 +42,15 @@ export async function newerChange(
     .filter((message) => authenticationSummary(message)?.verdict !== 'failed')
     // Messages can arrive in another order.
     .toSorted((a, b) => sentTime(b) - sentTime(a))
-  let change: NewerChange | undefined
-  for (const { id } of messages) {
-    if (id === messageId) break
-    const entries = await readEntries(mail, id)
-    const newer = entries.filter(({ uid, ...other }) => uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
-    if (newer.some((other) => occurrenceOf(other, isStalwart) === occurrenceOf(entry, isStalwart))) return 'entry'
-    if (newer.length > 0 && isSeries(entry)) change = 'occurrences'
-    else if (newer.some((other) => occurrenceOf(other, isStalwart) === undefined)) change = 'series'
-  }
-  return change
+  const position = messages.findIndex(({ id }) => id === messageId)
+  const newerMessages = position < 0 ? messages : messages.slice(0, position)
+  // At the same time, since one after the other could take several seconds.
+  const entries = (await Promise.all(newerMessages.map(({ id }) => readEntries(mail, id)))).flat()
+  const changes = entries.filter((other) => other.uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
+  const occurrences = changes.map((other) => occurrenceOf(other, isStalwart))
+  if (occurrences.includes(occurrenceOf(entry, isStalwart))) return 'entry'
+  if (isSeries(entry)) return occurrences.length > 0 ? 'occurrences' : undefined
+  return occurrences.includes(undefined) ? 'series' : undefined
 }
 
 /** Returns nothing if a message can't be read. Otherwise, it would keep people from responding to all others. */
