@@ -1,4 +1,5 @@
 import type { ServerEntry } from '../config-types.ts'
+import { isOutsider } from '../lib/outsiders.ts'
 import { Folders } from './folders/folders.ts'
 import { accountId } from './ids.ts'
 import type { MailboxConnection } from './imap/mailbox-connection.ts'
@@ -13,7 +14,7 @@ export interface AccountServices {
   now: () => number
   profiles: SenderProfiles
   unfiled: UnfiledMessagesOf
-  movedMessages: MovedMessages
+  movedMessages: { ofUsers: MovedMessages; ofOutsiders: MovedMessages }
 }
 
 /** The clients for one user at a provider. */
@@ -53,10 +54,10 @@ export class Account {
     this.address = senderAddress(username, server.emailDomain)
     this.mailbox = mailbox
     this.submit = submit
-    this.folders = new Folders({ id: this.id, mailbox, now, movedMessages })
     this.now = now
+    this.movedMessages = isOutsider(this) ? movedMessages.ofOutsiders : movedMessages.ofUsers
+    this.folders = new Folders({ id: this.id, mailbox, now, movedMessages: this.movedMessages })
     this.unfiled = unfiled([server.id, username])
-    this.movedMessages = movedMessages
     this.#profiles = profiles
   }
 

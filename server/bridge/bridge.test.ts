@@ -285,6 +285,33 @@ test('a message keeps its id when it is moved, its folder is renamed or its user
   expect(await list('Years/2026')).toMatchObject({ list: [{ subject: 'Another' }] })
 })
 
+test('a message also keeps its id if somebody with a mail server of their own moves countless others', async () => {
+  const names = Array.from({ length: 9000 }, (_, index) => `Year/${index}`.padEnd(600, 'x'))
+  const mailboxes = new Map([
+    ['mail', new TestMailbox({ Year: {} })],
+    ['own', new TestMailbox(Object.fromEntries(['Year', ...names].map((name) => [name, {}])))],
+  ])
+  mailboxes.get('mail')!.deliver('Year', 'Subject: Invoice\r\n\r\n')
+  const servers = [server, { ...bridgedServer({ ...entry, id: 'own' }, false), custom: true }] as ServerEntry[]
+  const connect = ({ id }: ServerEntry) => ({ mailbox: mailboxes.get(id)! })
+  const { fetcher } = createBridge({ servers }, { now: () => 0, fetcher: fetch, connect })
+  const call = async ({ sessionUrl }: ServerEntry, method: string, args = {}) => {
+    const ask = async (path: string, body?: object) => {
+      const init = { headers: { authorization: ada }, ...(body && { method: 'POST', body: JSON.stringify(body) }) }
+      return (await fetcher(new URL(path, sessionUrl).href, init)).json()
+    }
+    const [accountId] = Object.keys((await ask('/session')).accounts)
+    const methodCalls = [[method, { accountId, ...args }, 'a']]
+    return (await ask('/api', { using: [MAIL], methodCalls })).methodResponses[0][1]
+  }
+  const { ids } = await call(servers[0]!, 'Email/query')
+  for (const each of servers)
+    expect(await call(each, 'Mailbox/set', { update: { [mailboxId('Year')]: { name: 'Old' } } })).toMatchObject({
+      notUpdated: {},
+    })
+  expect((await call(servers[0]!, 'Email/query')).ids).toEqual(ids)
+})
+
 test('clients load their lists again after a restart, since moved messages have other ids then', async () => {
   const mailbox = new TestMailbox({ INBOX: {} })
   const readState = async () => {

@@ -53,7 +53,9 @@ export function createBridge({ servers }: { servers: ServerEntry[] }, options: B
       ...(smtp && { submit: createSubmit(smtp, credentials, lookup) }),
     }
   }
-  const services = { now, profiles, unfiled, movedMessages: new MovedMessages() }
+  // Outsiders can move any number of messages, and must not make Tavro forget where those of others are.
+  const movedMessages = { ofUsers: new MovedMessages(), ofOutsiders: new MovedMessages() }
+  const services = { now, profiles, unfiled, movedMessages }
   const pool = new AccountPool(options.connect ?? clientsFor, services, (account) =>
     resumeFiling(createCall(account, new AbortController().signal)),
   )

@@ -23,7 +23,8 @@ export function testAccount(
 ) {
   let time = 0
   const stores = { profiles: profilesInMemory(), unfiled: unfiledMessagesInMemory() }
-  const services = { now: () => time, ...stores, movedMessages: new MovedMessages() }
+  const movedMessages = new MovedMessages()
+  const services = { now: () => time, ...stores, movedMessages: { ofUsers: movedMessages, ofOutsiders: movedMessages } }
   const account = new Account({ id: 'mail' } as ServerEntry, 'ada@tavro.test', { mailbox, submit }, services)
   const newRequest = (signal = new AbortController().signal) => createCall(account, signal)
   const run = (method: string, args: JsonObject = {}, signal?: AbortSignal) =>
