@@ -10,6 +10,7 @@ import { testMessage } from './test-mail.ts'
 const mail = {
   isShown: true,
   readerExpanded: false,
+  rows: [testMessage({ id: 'a', threadId: 'other' }), testMessage({ id: 'b', threadId: 'conversation' })],
   actionBusy: false,
   checkedRows: [],
   searchInput: { current: null },
@@ -111,4 +112,18 @@ test('F6 moves through the visible panes and restores the focus in each', () => 
   expect(focusedTexts).toEqual(['Inbox', 'One', 'Inbox'])
   press('F6', { shiftKey: true })
   expect(document.activeElement?.textContent).toBe('One')
+})
+
+test('Escape closes a message that was opened from its conversation, and moves the focus to the row of that', async () => {
+  document.querySelector('ul')!.innerHTML = `
+    <li class="message-row" data-id="a" tabindex="0">One</li>
+    <li class="message-row" data-id="b" tabindex="0">Two</li>`
+  const archive = document.body.appendChild(document.createElement('button'))
+  archive.focus()
+  mail.deselect.mockImplementationOnce(() => {
+    archive.disabled = true
+  })
+  Object.assign(mail, { message: testMessage({ id: 'c', threadId: 'conversation' }) })
+  press('Escape')
+  await expect.element(page.getByText('Two')).toHaveFocus()
 })

@@ -103,7 +103,7 @@ function goBack(navigation: Navigation, mail: MailController): void {
     return
   }
   mail.clearChecked()
-  if (mail.isShown) closeMessage(mail.deselect, KEYBOARD_FOCUS)
+  if (mail.isShown) closeMessage(mail, mail.deselect, KEYBOARD_FOCUS)
   if (navigation.state.isSidebarOpen) navigation.set({ isSidebarOpen: false })
 }
 

@@ -1,6 +1,8 @@
 import { isTouchScreen } from '../lib/touch-screen.ts'
 import { CLASS, WORKSPACE_NAVIGATION_ID } from '../ui/class-names.ts'
+import { isUsable } from '../ui/focus-return-target.ts'
 import { FOCUSABLE } from '../ui/focusable.ts'
+import type { MailController } from './store/mail-controller.ts'
 
 const PANES = [
   `#${WORKSPACE_NAVIGATION_ID}`,
@@ -71,20 +73,23 @@ function emptyListTarget(): HTMLElement | null {
   return pane && paneFocusTarget(pane)
 }
 
-/** Whether nothing has the focus. Browsers notice only later that its element was hidden. */
+/** Whether nothing has the focus. Browsers notice only later that its element was hidden or disabled. */
 export function isFocusLost(): boolean {
   const { activeElement } = document
-  return activeElement === document.body || !activeElement?.checkVisibility()
+  return activeElement === document.body || !activeElement?.checkVisibility() || !isUsable(activeElement)
 }
 
-/** Closes the open message. Its row gets the focus if that was in the message. */
-export function closeMessage(close: () => void, focus?: FocusOptions): void {
-  const row = document.querySelector<HTMLElement>(SELECTED_ROW)
+/** Closes the open message. Its row, or the one of its conversation, gets the focus if that was in the message. */
+export function closeMessage({ message, rows }: MailController, close: () => void, focus?: FocusOptions): void {
+  const conversation = rows.find(({ threadId }) => threadId === message?.threadId)
+  const row =
+    document.querySelector<HTMLElement>(SELECTED_ROW) ??
+    document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-id="${CSS.escape(conversation?.id ?? '')}"]`)
   const isCovered = row?.checkVisibility() === false
   close()
   requestAnimationFrame(() => {
     // After a click into the text, nothing has the focus, or a frame that was removed with the message.
-    if (isFocusLost()) row?.focus({ ...focus, preventScroll: !isCovered })
+    if (isFocusLost()) (row ?? listFocusTarget())?.focus({ ...focus, preventScroll: !isCovered })
     if (isCovered) row?.scrollIntoView({ block: 'nearest' })
   })
 }

@@ -33,7 +33,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Message">
       <div>
-        <IconButton name="arrow-left" label="Back to inbox" onClick={() => closeMessage(mail.closeReader)} />
+        <IconButton name="arrow-left" label="Back to inbox" onClick={() => closeMessage(mail, mail.closeReader)} />
         {bulk && <span className="toolbar-scope">{checkedRows.length} selected:</span>}
         <ActionButton action={trash} />
         <ActionButton action={archive} />
@@ -73,7 +73,7 @@ export function ReaderToolbar({ tools, menuOpen, onMenu, onOrganize }: ReaderToo
           label="Clear message selection"
           shortcut="Escape"
           disabled={!mail.selected}
-          onClick={() => closeMessage(mail.deselect)}
+          onClick={() => closeMessage(mail, mail.deselect)}
         />
         {/* The focus stays on "Next message", so screen readers have to announce which one that is. */}
         <span className="position" aria-live={isStepping ? 'polite' : undefined}>
