@@ -14,7 +14,12 @@ import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses } from '../scheduling/own-participants.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { isAddable, mailedEntries, methodOf } from './mailed-entries.ts'
-import { hasAllDayExceptions, hasUnreadRecurrenceId, separateForwarded } from './mailed-occurrences.ts'
+import {
+  hasAllDayExceptions,
+  hasLostRecurrenceId,
+  hasUnreadRecurrenceId,
+  separateForwarded,
+} from './mailed-occurrences.ts'
 import { type NewerChange, newerChange } from './newer-change.ts'
 import { findStored, isInvited, matchFor, type StoredMatch } from './stored-match.ts'
 
@@ -118,8 +123,9 @@ async function respondingAddresses({ connection, accountId }: CalendarsJmap): Pr
  * for a single event.
  */
 function withStoredRule(entry: JsonObject, { event }: Partial<StoredMatch> = {}): JsonObject {
-  const isComplete = entry.recurrenceId || !['cancel', 'reply'].includes(methodOf(entry))
-  return isComplete || !event?.recurrenceRule ? entry : { ...entry, recurrenceRule: event.recurrenceRule }
+  const isOccurrence = entry.recurrenceId || hasUnreadRecurrenceId(entry) || hasLostRecurrenceId(entry)
+  const isIncomplete = ['cancel', 'reply'].includes(methodOf(entry)) && !isOccurrence
+  return isIncomplete && event?.recurrenceRule ? { ...entry, recurrenceRule: event.recurrenceRule } : entry
 }
 
 /** Stalwart writes the start of the series into a reply for one occurrence, which may have been deleted since. */

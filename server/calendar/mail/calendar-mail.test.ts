@@ -512,6 +512,13 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(receive(method, vevent(uid)))).items).toMatchObject([{ event: { recurring: true } }])
   })
 
+  test('does not show the cancellation of one day of an all-day series as if it were about all of them', async () => {
+    const uid = crypto.randomUUID()
+    await add(receive('REQUEST', vevent(uid, ['DTSTART;VALUE=DATE:20320503', weekly])))
+    const day = ['DTSTART;VALUE=DATE:20320510', 'RECURRENCE-ID;VALUE=DATE:20320510']
+    expect((await preview(receive('CANCEL', vevent(uid, day)))).items).toMatchObject([{ event: { recurring: false } }])
+  })
+
   test('shows the first date of a series at its new time, or the next one if it was deleted', async () => {
     const uid = crypto.randomUUID()
     const moved = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], '2032-05-03T15:00:00')
