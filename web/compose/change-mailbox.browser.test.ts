@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { draftScope } from '../api/draft-scope.ts'
+import type { LiveSource } from '../api/source.ts'
 import { changeMailbox } from './change-mailbox.ts'
 import { IN_TAB_DRAFTS } from './in-tab-drafts.ts'
 import { load } from './open-draft.ts'
@@ -48,4 +49,22 @@ test('text is not lost if the mailbox that it is moved to never opens', async ()
   composer.scope = key
   await load(composer)
   expect(IN_TAB_DRAFTS.get(SCOPE)?.draft.body).toBe('mine')
+})
+
+test.each([
+  ['is still sent at the chosen time', 86_400, { sendLater: true, sendAt: '2031-03-03T08:00' }],
+  ['says if it cannot be sent later', 0, { sendLater: false, notice: expect.stringContaining('cannot be sent later') }],
+])('a message that moves to another mailbox %s', async (_, maxDelayedSend, expected) => {
+  const key = draftScope('mail', 'jonas', 'b')
+  const source = { draftScope: key, writingOptions: async () => ({ ...writingOptions, maxDelayedSend }) } as LiveSource
+  const { composer } = await openComposer({}, { peers: [{ key, source }] as LiveSource['peers'] })
+  const stop = composer.writing.start()
+  composer.writing.set({ otherSenders: [{ key, name: 'Jonas', username: 'jonas', identities: [] }] })
+  composer.edit({ body: 'mine' })
+  composer.chooseSendTime({ sendLater: true, sendAt: '2031-03-03T08:00' })
+  await pass(2000)
+  changeMailbox(composer, key, identity.id)
+  await pass(0)
+  expect(composer.state).toMatchObject({ record: { draft: { body: 'mine' } }, ...expected })
+  stop()
 })

@@ -4,7 +4,7 @@ import { addressListText, typedAddresses, wildcardIdentity } from '../../shared/
 import { ApiError } from '../api/request.ts'
 import { errorMessage } from '../lib/error-message.ts'
 import type { QuickReply } from '../workspace/workspace-commands.ts'
-import type { Composer } from './composer.ts'
+import type { Composer, ComposerState } from './composer.ts'
 import { type ComposerDraft, draftFingerprint } from './composer-draft.ts'
 import { addFiles } from './composer-files.ts'
 import { expandTabs, textToHtml } from './composer-html.ts'
@@ -42,8 +42,15 @@ function open(composer: Composer): void {
     return
   }
   const title = draftId ? 'Edit draft' : reply ? TITLES[reply.mode] : 'New message'
-  composer.begin({ title, notice })
+  composer.begin({ title, notice, ...movedSendTime(composer) })
   load(composer)
+}
+
+/** Returns when a message that was moved from another mailbox is to be sent, or a notice if that isn't possible here. */
+function movedSendTime({ movedFrom, options, intent }: Composer): Partial<ComposerState> | undefined {
+  const sendTime = movedFrom ? IN_TAB_DRAFTS.get(movedFrom)?.sendTime : undefined
+  if (!sendTime?.sendLater || options?.maxDelayedSend) return sendTime
+  return { notice: `${intent.notice ?? ''} Messages from this mailbox cannot be sent later.`.trim() }
 }
 
 /** Opens an unsaved draft instead of what the user wants to write, so that its text isn't lost. */
