@@ -57,6 +57,12 @@ test('only empty folders can be deleted, and no folder can be moved into itself'
   expect(parents.join()).not.toMatch(/Travel|Lisbon/)
   await page.getByRole('button', { name: 'Done' }).click()
 
+  await folderMenu(page, 'Travel', 'Delete')
+  const keep = page.getByRole('button', { name: 'Keep folder' })
+  await expect(keep).toHaveAccessibleDescription(/^Only empty folders/)
+  await keep.click()
+  await page.getByRole('button', { name: 'Done' }).click()
+
   await folderMenu(page, 'Empty', 'Delete')
   expect(await server.folders(ANN)).toContain('Empty')
   await page.getByRole('button', { name: 'Delete folder' }).click()

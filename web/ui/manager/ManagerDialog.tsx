@@ -45,6 +45,7 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
   const { changed, values } = form
   const [deleting, setDeleting] = useState(props.deletes === true)
   const formId = useId()
+  const noteId = useId()
   const name = texts.label.toLowerCase()
 
   const leave = (go: () => void, discard: string, hasChanges = changed) =>
@@ -65,7 +66,13 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
     if (deleting && item)
       return (
         <Confirmation label={`Delete ${name}`} question={texts.delete.question(item.name)}>
-          <button type="button" disabled={busy} onClick={() => setDeleting(false)}>
+          {/* Otherwise, people who can't see the note don't learn why the other button is disabled. */}
+          <button
+            type="button"
+            disabled={busy}
+            aria-describedby={mayDelete ? undefined : noteId}
+            onClick={() => setDeleting(false)}
+          >
             Keep {texts.short}
           </button>
           <button type="button" className="danger" disabled={busy || !mayDelete} onClick={remove}>
@@ -131,7 +138,11 @@ export function ManagerDialog<Item extends ManagedItem>(props: ManagerDialogProp
             )}
             {item && texts.default && <DefaultSetting {...props} item={item} texts={texts.default} />}
             {item && settings}
-            {item && <p className="note">{note}</p>}
+            {item && (
+              <p id={noteId} className="note">
+                {note}
+              </p>
+            )}
           </fieldset>
         </Form>
       )}
