@@ -20,7 +20,7 @@ import {
   hasUnreadRecurrenceId,
   separateForwarded,
 } from './mailed-occurrences.ts'
-import { type NewerChange, newerChange } from './newer-change.ts'
+import { followsSeries, type NewerChange, newerChange } from './newer-change.ts'
 import { findStored, isInvited, matchFor, type StoredMatch } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
@@ -32,6 +32,9 @@ const NEWER_MESSAGE_REASON =
   'The organizer has changed or cancelled this meeting in a newer message. Open that message to respond.'
 const CHANGED_OCCURRENCES_REASON =
   'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
+/** The calendar can't add the series any more once it has a single date of it. */
+const SERIES_FIRST_REASON =
+  'You are also invited to the whole series. If you want to respond to that, open its message first.'
 
 interface Selection {
   messageId: unknown
@@ -61,8 +64,7 @@ export async function calendarMailPreview(
     const { stored, ...found } = calendars
       ? await findOptions(calendars, entry, entries, addresses)
       : { canAdd: false, canAnswer: false, match: null, reason: '' }
-    const change = isOffer(entry, found) ? await newerChange(mail, messageId, entry) : undefined
-    const options = change ? optionsAfter(change, found) : found
+    const options = await withOtherMessages(mail, messageId, entry, found)
     await yieldToEventLoop()
     const complete = withStoredRule(entry, stored)
     const visible =
@@ -96,6 +98,20 @@ async function findOptions(
     match,
     reason: hasChangedDays ? CHANGED_DAYS_REASON : '',
   }
+}
+
+/** Changes what the user can do with an entry if the organizer has sent other messages about it. */
+async function withOtherMessages(
+  mail: ReadOnlyJmap,
+  messageId: unknown,
+  entry: JsonObject,
+  options: EntryOptions,
+): Promise<EntryOptions> {
+  if (!isOffer(entry, options)) return options
+  const change = await newerChange(mail, messageId, entry)
+  if (change) return optionsAfter(change, options)
+  const isSeriesOpen = options.canAnswer && entry.recurrenceId && (await followsSeries(mail, messageId, entry))
+  return isSeriesOpen ? { ...options, reason: SERIES_FIRST_REASON } : options
 }
 
 /** Whether the user can take over a request into the calendar. */

@@ -151,6 +151,17 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(date)).items).toMatchObject([{ canAnswer: false, canAdd: false }])
   })
 
+  test('asks to respond to an earlier invitation to the series before one to a single date', async () => {
+    const uid = crypto.randomUUID()
+    receive('REQUEST', vevent(uid, [weekly]))
+    mail.clock.advance(1000)
+    const date = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'])
+    const newer = date.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    expect((await preview(receive('REQUEST', newer))).items).toMatchObject([
+      { canAnswer: true, reason: expect.stringContaining('whole series') },
+    ])
+  })
+
   test('offers an update for a cancelled date that takes place after all', async () => {
     const uid = crypto.randomUUID()
     const recurrenceId = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'

@@ -8,7 +8,7 @@ import { isSeries } from '../entries/calendar-records.ts'
 import { address } from '../entries/guest-address.ts'
 import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
-import { mailedEntries } from './mailed-entries.ts'
+import { mailedEntries, methodOf } from './mailed-entries.ts'
 import { hasLostRecurrenceId, hasUnreadRecurrenceId, recurrenceIdZoneOf } from './mailed-occurrences.ts'
 import { updateTimeOf } from './versions.ts'
 
@@ -28,6 +28,25 @@ export async function newerChange(
   entry: JsonObject,
 ): Promise<NewerChange | undefined> {
   const { isStalwart } = mail.connection
+  const messages = await readMessagesAbout(mail, entry)
+  const position = messages.indexOf(messageId)
+  const entries = await readEntries(mail, position < 0 ? messages : messages.slice(0, position))
+  const changes = entries.filter((other) => other.uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
+  const occurrences = changes.map((other) => occurrenceOf(other, isStalwart))
+  if (occurrences.includes(occurrenceOf(entry, isStalwart))) return 'entry'
+  if (isSeries(entry)) return occurrences.length > 0 ? 'occurrences' : undefined
+  return occurrences.includes(undefined) ? 'series' : undefined
+}
+
+/** Whether an earlier message than this one invites to the series to which its occurrence belongs. */
+export async function followsSeries(mail: ReadOnlyJmap, messageId: unknown, occurrence: JsonObject): Promise<boolean> {
+  const messages = await readMessagesAbout(mail, occurrence)
+  const entries = await readEntries(mail, messages.slice(messages.indexOf(messageId) + 1))
+  return entries.some((other) => other.uid === occurrence.uid && methodOf(other) === 'request' && isSeries(other))
+}
+
+/** Returns the ids of the organizer's messages about an event, the newest first. */
+async function readMessagesAbout(mail: ReadOnlyJmap, entry: JsonObject): Promise<unknown[]> {
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
@@ -42,25 +61,24 @@ export async function newerChange(
     .filter((message) => authenticationSummary(message)?.verdict !== 'failed')
     // Messages can arrive in another order.
     .toSorted((a, b) => sentTime(b) - sentTime(a))
-  const position = messages.findIndex(({ id }) => id === messageId)
-  const newerMessages = position < 0 ? messages : messages.slice(0, position)
-  // At the same time, since one after the other could take several seconds.
-  const entries = (await Promise.all(newerMessages.map(({ id }) => readEntries(mail, id)))).flat()
-  const changes = entries.filter((other) => other.uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
-  const occurrences = changes.map((other) => occurrenceOf(other, isStalwart))
-  if (occurrences.includes(occurrenceOf(entry, isStalwart))) return 'entry'
-  if (isSeries(entry)) return occurrences.length > 0 ? 'occurrences' : undefined
-  return occurrences.includes(undefined) ? 'series' : undefined
+  return messages.map(({ id }) => id)
 }
 
-/** Returns nothing if a message can't be read. Otherwise, it would keep people from responding to all others. */
-async function readEntries(mail: ReadOnlyJmap, messageId: unknown): Promise<JsonObject[]> {
-  try {
-    return (await mailedEntries(mail, messageId, '')).entries
-  } catch (error) {
-    if (error instanceof Failure && error.status !== 401) return []
-    throw error
-  }
+/**
+ * Reads the calendar files of messages. Leaves out those that can't be read, which would keep people from responding to
+ * all others.
+ */
+async function readEntries(mail: ReadOnlyJmap, messageIds: unknown[]): Promise<JsonObject[]> {
+  // At the same time, since one after the other could take several seconds.
+  const read = messageIds.map(async (id) => {
+    try {
+      return (await mailedEntries(mail, id, '')).entries
+    } catch (error) {
+      if (error instanceof Failure && error.status !== 401) return []
+      throw error
+    }
+  })
+  return (await Promise.all(read)).flat()
 }
 
 /**
