@@ -286,6 +286,16 @@ test('details show a whole photo in portrait format, and its name on a small lap
   await expect(details(page).getByRole('heading')).toBeInViewport({ ratio: 1 })
 })
 
+test('people that a search finds are in view on a small laptop with enlarged text', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 731, height: 434 })
+  await openFiles(page, tavro)
+  await button(page, 'Details for Rowing club').click()
+  await button(page, 'Manage sharing').click()
+  await page.getByLabel('Find a person or group').fill('jonas')
+  await page.keyboard.press('Enter')
+  await expect(page.getByRole('button', { name: /^jonas/ })).toBeInViewport({ ratio: 1 })
+})
+
 test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
   page,
   tavro,

@@ -11,6 +11,7 @@ import { isTouchScreen } from '../../lib/touch-screen.ts'
 import { Field } from '../Field.tsx'
 import { Form } from '../Form.tsx'
 import { StatusLine } from '../StatusLine.tsx'
+import { showInView } from '../show-in-view.ts'
 import { useLatestRequest } from '../use-latest-request.ts'
 import type { AccessChoice } from './SharingDialog.tsx'
 import { addressOf, rightsText, type SharingKind, type SharingSource } from './sharing-kind.ts'
@@ -140,9 +141,10 @@ function PeopleSearch({ source, id, disabled, onChoose }: PeopleSearchProps) {
         </button>
       </Form>
       <StatusLine error={searchedQuery === query ? error : ''}>{results && statusText(results)}</StatusLine>
-      {results?.items.map((person) => (
+      {results?.items.map((person, index) => (
         <button
           key={person.id}
+          ref={index === 0 ? showInView : undefined}
           type="button"
           className="button person"
           disabled={disabled}
