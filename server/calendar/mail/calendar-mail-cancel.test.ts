@@ -100,6 +100,13 @@ describe.each(servers)('$name', (server) => {
     expect(await days(uid)).toEqual(['05-03', '05-11', '05-24', '05-31', '06-07'])
   })
 
+  test('removes a canceled occurrence also after the series was changed', async () => {
+    const exception = { title: 'Plans', duration: 'PT1H', status: 'cancelled' }
+    const uid = await meeting({ sequence: 2, recurrenceOverrides: { '2032-05-17T10:00:00': exception } })
+    const selection = await cancellation(uid, 'RECURRENCE-ID;TZID=Europe/Berlin:20320517T100000')
+    expect(await service().preview(selection)).toMatchObject({ targets: [{ kind: 'exclude' }] })
+  })
+
   test('keeps an occurrence that takes place after all', async () => {
     const exception = { title: 'Plans', duration: 'PT1H', sequence: 2 }
     const uid = await meeting({ recurrenceOverrides: { '2032-05-17T10:00:00': exception } })

@@ -4,7 +4,7 @@ import type {
   CancellationResult,
   CancellationReview,
 } from '../../../shared/calendar/calendar-mail.ts'
-import { overrideAt, overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { exactRecord, listOf, nullable, oneOf } from '../../../shared/lib/record.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
@@ -159,8 +159,10 @@ export class CalendarMailCancel {
       )
     const exception = !storedId && scope === 'occurrence' ? overrideAt(stored, recurrenceId) : undefined
     if (exception?.excluded === true) return undefined
-    const isRestored = exception !== undefined && takesPlace(exception) && isOutdated(entry, exception, isStalwart)
-    if (isRestored || !(await isNewCancellation(this.#actions.calendars, entry, stored)))
+    // If the calendar shows it as canceled, later changes to other occurrences don't matter.
+    const isCancelled = (exception ?? stored).status === 'cancelled'
+    const isRestored = exception !== undefined && isOutdated(entry, exception, isStalwart)
+    if (!isCancelled && (isRestored || !(await isNewCancellation(this.#actions.calendars, entry, stored))))
       throw new Failure(
         409,
         'CANCELLATION_OLDER',
