@@ -118,12 +118,22 @@ test('Escape closes a message that was opened from its conversation, and moves t
   document.querySelector('ul')!.innerHTML = `
     <li class="message-row" data-id="a" tabindex="0">One</li>
     <li class="message-row" data-id="b" tabindex="0">Two</li>`
-  const archive = document.body.appendChild(document.createElement('button'))
-  archive.focus()
-  mail.deselect.mockImplementationOnce(() => {
-    archive.disabled = true
-  })
+  const reader = document.querySelector<HTMLElement>('.reader-pane')!
+  reader.hidden = false
+  const control = reader.appendChild(document.createElement('button'))
   Object.assign(mail, { message: testMessage({ id: 'c', threadId: 'conversation' }) })
-  press('Escape')
-  await expect.element(page.getByText('Two')).toHaveFocus()
+  const disable = () => {
+    control.disabled = true
+  }
+  const replace = () => {
+    control.remove()
+    document.querySelector('li')!.focus()
+  }
+  for (const change of [disable, replace]) {
+    control.disabled = false
+    control.focus()
+    mail.deselect.mockImplementationOnce(change)
+    press('Escape')
+    await expect.element(page.getByText('Two')).toHaveFocus()
+  }
 })

@@ -86,10 +86,13 @@ export function closeMessage({ message, rows }: MailController, close: () => voi
     document.querySelector<HTMLElement>(SELECTED_ROW) ??
     document.querySelector<HTMLElement>(`.${CLASS.messageRow}[data-id="${CSS.escape(conversation?.id ?? '')}"]`)
   const isCovered = row?.checkVisibility() === false
+  const control = document.activeElement?.closest(`section.${CLASS.readerPane} *`)
   close()
   requestAnimationFrame(() => {
+    // If the control was removed with the message, the focus may already be at the first row.
+    const isRemoved = control?.isConnected === false
     // After a click into the text, nothing has the focus, or a frame that was removed with the message.
-    if (isFocusLost()) (row ?? listFocusTarget())?.focus({ ...focus, preventScroll: !isCovered })
+    if (isFocusLost() || isRemoved) (row ?? listFocusTarget())?.focus({ ...focus, preventScroll: !isCovered })
     if (isCovered) row?.scrollIntoView({ block: 'nearest' })
   })
 }
