@@ -169,7 +169,9 @@ export function withGuestChanges(exception: OverridePatch, before: JsonObject, a
   const guests = objectOf(after.participants)
   const isRemoved = (pointer: string) =>
     pointer.startsWith('participants/') && !Object.hasOwn(guests, rootOf(pointer.slice('participants/'.length)))
-  const rest = Object.fromEntries(Object.entries(exception).filter(([pointer]) => !isRemoved(pointer)))
+  const { [EARLIER_REPLIES]: earlier, ...rest } = Object.fromEntries(
+    Object.entries(exception).filter(([pointer]) => !isRemoved(pointer)),
+  )
   if (!isObject(exception.participants)) return rest
 
   const [previousGuests, currentGuests] = [indexByAddress(guestsOf(before)), indexByAddress(guestsOf(after))]
@@ -183,7 +185,14 @@ export function withGuestChanges(exception: OverridePatch, before: JsonObject, a
   const added = [...currentGuests]
     .filter(([address]) => !previousGuests.has(address) && !included.has(address))
     .map(([, guest]) => guest)
-  return { ...rest, participants: Object.fromEntries([...changed, ...added]) }
+  const participants = Object.fromEntries([...changed, ...added])
+  return { ...rest, participants, ...repliesOf(currentGuests, earlier) }
+}
+
+/** Leaves out the replies of guests who were removed, since the others receive the exception, too. */
+function repliesOf(guests: Map<string, GuestEntry>, earlier: unknown): OverridePatch {
+  const replies = Object.entries(objectOf(earlier)).filter(([address]) => guests.has(address))
+  return replies.length > 0 ? { [EARLIER_REPLIES]: Object.fromEntries(replies) } : {}
 }
 
 /**

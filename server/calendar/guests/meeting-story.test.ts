@@ -346,6 +346,20 @@ test('an occurrence that was moved and moved back needs new replies, which can b
   newRecipients()
 })
 
+test('an occurrence that was moved no longer contains the address of a guest who was removed from the series', async () => {
+  await host.editor.save(
+    choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
+  )
+  await ben.respond('accepted')
+  await host.change({ start: '2032-05-11T10:00:00', end: '2032-05-11T11:00:00' }, (await host.occurrences())[1])
+  await host.change(({ attendees }) => ({ attendees: attendees.filter(({ id }) => id !== ben.login) }))
+  const { content } = mail.account(host.login).calendars.events.all().at(-1)!
+  expect(JSON.stringify(content).toLowerCase()).not.toContain(ben.login)
+  await host.change({ kind: 'delete' })
+  for (const person of [ben, cleo]) await person.remove((await person.occurrences())[0]!, 'series')
+  newRecipients()
+})
+
 test('guests follow a series to another time zone, although its first occurrence starts at the same moment', async () => {
   await host.editor.save(choir({ repeat: { mode: 'monthly', interval: 1, count: 9 }, attendees: [guest(ben)] }))
   await host.change({ timeZone: 'America/New_York', start: '2032-05-03T04:00:00', end: '2032-05-03T05:00:00' })
