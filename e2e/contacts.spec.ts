@@ -7,6 +7,21 @@ test.beforeEach(async ({ page, tavro }) => {
   await signIn(page, 'mira@tavro.test')
 })
 
+test('after a message to a contact was undone and closed, the keyboard continues at the contact', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.locator('.contact-row', { hasText: 'Maja Sandell' }).click()
+  const write = page.getByRole('button', { name: 'Write email' })
+  await write.click({ timeout: 5000 })
+  await page.getByRole('textbox', { name: 'Subject', exact: true }).fill('Ladder')
+  await page.getByLabel('Message body').fill('Long or short?')
+  await page.getByLabel('Undo send').selectOption('30 seconds')
+  await page.getByRole('button', { name: 'Send', exact: true }).click()
+  await page.getByRole('button', { name: 'Undo send' }).press('Enter')
+  await expect(page.getByText('Sending undone.')).toBeVisible()
+  await page.keyboard.press('Escape')
+  await expect(write).toBeFocused()
+})
+
 test('suggests people and groups after three characters, and adds only group members who are not addressed yet', async ({
   page,
 }) => {

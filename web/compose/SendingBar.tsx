@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { finishBeforeLeaving } from '../lib/unsaved-work.ts'
+import { usePreviousFocus } from '../ui/use-previous-focus.ts'
 import { sendNow, undoSend } from './send-message.ts'
 import { useComposer, useComposerState } from './use-composer.ts'
 import '../ui/floating-bar.css'
@@ -9,6 +10,7 @@ export function SendingBar() {
   const composer = useComposer()
   const countdown = useComposerState((state) => state.countdown)
   const status = useComposerState((state) => state.status)
+  const { onFocus, restoreFocus } = usePreviousFocus()
   useEffect(() => finishBeforeLeaving(() => sendNow(composer)), [composer])
   return (
     <section className="floating-bar sending-bar" aria-label="Message being sent">
@@ -22,8 +24,17 @@ export function SendingBar() {
         )}
       </p>
       {countdown !== null && (
-        // Ignore the second click of a double click on "Send".
-        <button type="button" className="danger" onClick={({ detail }) => detail < 2 && undoSend(composer)}>
+        <button
+          type="button"
+          className="danger"
+          onFocus={onFocus}
+          onClick={(event) => {
+            // The second click of a double click on "Send".
+            if (event.detail >= 2) return
+            restoreFocus(event)
+            undoSend(composer)
+          }}
+        >
           Undo send
         </button>
       )}

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { listFocusTarget } from '../mail/workspace-focus.ts'
-import { focusReturnTarget } from '../ui/focus-return-target.ts'
+import { usePreviousFocus } from '../ui/use-previous-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCenter, toastPlacement } from './toast-placement.ts'
 import './status-toast.css'
@@ -14,7 +14,7 @@ export function StatusToast() {
   const { undo, notice, count, anchor, error } = useStore(notices, (state) => state)
   const isBusy = useBusy()
   const element = useRef<HTMLDivElement>(null)
-  const findPreviousFocus = useRef(focusReturnTarget(null))
+  const { onFocus, restoreFocus } = usePreviousFocus(listFocusTarget)
   // Errors are shown by `PersistentNotice` instead.
   const text = error ? '' : undo?.text || notice
   usePlacement(element, text !== '', anchor === 'nav')
@@ -32,12 +32,9 @@ export function StatusToast() {
           disabled={isBusy}
           // The row that has the focus keeps it or, after a key, gets it back, so that the arrow keys continue there.
           onMouseDown={(event) => event.preventDefault()}
-          onFocus={({ relatedTarget }) => {
-            findPreviousFocus.current = focusReturnTarget(relatedTarget)
-          }}
-          onClick={({ currentTarget }) => {
-            const target = findPreviousFocus.current() ?? listFocusTarget()
-            if (document.activeElement === currentTarget) target?.focus({ preventScroll: true })
+          onFocus={onFocus}
+          onClick={(event) => {
+            restoreFocus(event)
             undo.run()
           }}
         >
