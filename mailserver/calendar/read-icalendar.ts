@@ -162,6 +162,8 @@ function readProperty(state: ReadState, row: Row): boolean {
       return readParticipant(entry, row, { owner: true })
     case 'attendee':
       return readParticipant(entry, row, ROLES[parameters.role ?? ''])
+    case 'jsprop':
+      return setMember(entry, parameters.jsptr!, JSON.parse(String(value)))
     default:
       return false
   }

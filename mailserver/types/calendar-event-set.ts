@@ -57,6 +57,8 @@ class EventWriter {
       throw invalidProperties('There is an event with this uid.', 'uid')
     }
     const alerts = useDefaultAlerts === true ? this.#toDefaultAlerts(placement, content) : {}
+    const unknown = Object.keys(content).find((name) => name.includes(':'))
+    if (unknown && !this.#context.isStandard) throw invalidProperties('Invalid property.', unknown)
     const event = { ...placement, ...this.#toStored({ ...content, ...alerts }) }
     this.#account.checkQuota(JSON.stringify(event.content).length)
     const hasInvited = event.isOrigin && this.#scheduling?.invite(event)

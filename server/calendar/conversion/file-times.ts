@@ -3,6 +3,7 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { canonicalJson } from '../../lib/revision.ts'
 import { parametersOf, withoutConvertedProperties } from '../entries/file-form.ts'
 import { withoutMainLocation } from '../entries/main-location.ts'
+import { withoutEarlierReplies } from '../entries/series-guests.ts'
 import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { mayHaveElapsedDays, withElapsedDuration } from './elapsed-duration.ts'
 import { zoneByName } from './file-zones.ts'
@@ -150,7 +151,7 @@ function overridesWithFileTimes(entry: JsonObject, source: JsonObject, serverZon
  * midnight. An all-day event without an end lasts one day.
  */
 export function asNewEntry(original: JsonObject): JsonObject {
-  const entry = withoutMainLocation(withoutConvertedProperties(original))
+  const entry = withoutMainLocation(withoutConvertedProperties(withoutEarlierReplies(original)))
   if (entry.showWithoutTime !== true) return entry
   const { timeZone: _, ...days } = entry
   return entry['@type'] === 'Event' ? { ...days, duration: entry.duration ?? 'P1D' } : days

@@ -120,12 +120,15 @@ export function withOwnReplies({ participants }: JsonObject, exception: Override
 }
 
 /**
- * The member of an exception that contains the replies to the series when its occurrence was last moved. They don't
- * count for its new time, not even if it was moved back.
+ * The member of an exception that contains the replies to the series when its occurrence was moved back to its original
+ * time. They don't count for it any more, since the guests are asked again.
  */
 const EARLIER_REPLIES = 'tavro:earlierReplies'
 
-/** Returns what an exception needs when its occurrence moves, so that older replies to the series don't count there. */
+/** Stalwart also sends that member to the guests, but doesn't accept it in an event of its own. */
+export const withoutEarlierReplies = ({ [EARLIER_REPLIES]: _, ...entry }: JsonObject): JsonObject => entry
+
+/** Returns what an exception needs when its occurrence moves back, so that older replies to the series don't count there. */
 export function earlierReplies(series: JsonObject): OverridePatch {
   const replies = guestsOf(series).flatMap(([, guest]) => {
     const { participationStatus = 'needs-action' } = guest

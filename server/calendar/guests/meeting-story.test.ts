@@ -346,12 +346,13 @@ test('an occurrence that was moved and moved back needs new replies, which can b
   newRecipients()
 })
 
-test('an occurrence that was moved no longer contains the address of a guest who was removed from the series', async () => {
+test('an occurrence that was moved back no longer contains the address of a guest who was removed from the series', async () => {
   await host.editor.save(
     choir({ repeat: { mode: 'weekly', interval: 1, count: 2 }, attendees: [guest(ben), guest(cleo)] }),
   )
   await ben.respond('accepted')
-  await host.change({ start: '2032-05-11T10:00:00', end: '2032-05-11T11:00:00' }, (await host.occurrences())[1])
+  for (const day of ['2032-05-11', '2032-05-10'])
+    await host.change({ start: `${day}T10:00:00`, end: `${day}T11:00:00` }, (await host.occurrences())[1])
   await host.change(({ attendees }) => ({ attendees: attendees.filter(({ id }) => id !== ben.login) }))
   const { content } = mail.account(host.login).calendars.events.all().at(-1)!
   expect(JSON.stringify(content).toLowerCase()).not.toContain(ben.login)

@@ -151,6 +151,14 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(date)).items).toMatchObject([{ canAnswer: false, canAdd: false }])
   })
 
+  test('adds a date that the organizer has moved back, with what Tavro stores for that', async () => {
+    const lines = [
+      'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000',
+      'JSPROP;JSPTR="tavro:earlierReplies":{"a@b":"accepted"}',
+    ]
+    await add(receive('REQUEST', vevent(crypto.randomUUID(), lines)))
+  })
+
   test('asks to respond to an earlier invitation to the series before one to a single date', async () => {
     const uid = crypto.randomUUID()
     receive('REQUEST', vevent(uid, [weekly]))

@@ -50,10 +50,11 @@ export function exceptionWith(
     timeZone,
   })
   const isMoved = ['start', 'duration'].some((name) => name in fields && !same(fields[name], occurrence[name]))
+  const isMovedBack = isMoved && complete.start === recurrenceId && complete.duration === series.duration
   return {
     ...complete,
     ...(patch?.created !== undefined && { created: patch.created }),
-    ...(isMoved && series.isOrigin === true && earlierReplies(series)),
+    ...(isMovedBack && series.isOrigin === true && earlierReplies(series)),
   }
 }
 
