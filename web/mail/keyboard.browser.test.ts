@@ -136,4 +136,10 @@ test('Escape closes a message that was opened from its conversation, and moves t
     press('Escape')
     await expect.element(page.getByText('Two')).toHaveFocus()
   }
+  reader.append(control)
+  control.focus()
+  mail.deselect.mockImplementationOnce(replace)
+  press('Escape')
+  press('ArrowDown')
+  expect(document.activeElement?.textContent).toBe('Two')
 })

@@ -88,13 +88,19 @@ export function closeMessage({ message, rows }: MailController, close: () => voi
   const isCovered = row?.checkVisibility() === false
   const control = document.activeElement?.closest(`section.${CLASS.readerPane} *`)
   close()
-  requestAnimationFrame(() => {
+  const nextKey = new AbortController()
+  const focusRow = () => {
+    if (nextKey.signal.aborted) return
+    nextKey.abort()
     // If the control was removed with the message, the focus may already be at the first row.
     const isRemoved = control?.isConnected === false
     // After a click into the text, nothing has the focus, or a frame that was removed with the message.
     if (isFocusLost() || isRemoved) (row ?? listFocusTarget())?.focus({ ...focus, preventScroll: !isCovered })
     if (isCovered) row?.scrollIntoView({ block: 'nearest' })
-  })
+  }
+  requestAnimationFrame(focusRow)
+  // A fast Arrow Down comes before the next frame, and has to continue at this row.
+  window.addEventListener('keydown', focusRow, { capture: true, signal: nextKey.signal })
 }
 
 function paneVisible(pane: HTMLElement): boolean {
