@@ -63,11 +63,14 @@ test('a message that another mailbox sends after "Undo" is not reported at the n
   expect(unfinishedMessage.read(SCOPE)).toBeNull()
 })
 
-test('people are not sent to Drafts for a message that was never saved', async () => {
+test('people are not sent to Drafts for a message of a group that was never saved', async () => {
   unfinishedMessage.write(SCOPE, { pageId: 'closed' })
-  const workspace = testWorkspace({ draftScope: SCOPE, sendStatus: vi.fn() })
+  const account = { username: 'anna@tavro.test', accountName: 'harbor@tavro.test' }
+  const workspace = testWorkspace({ draftScope: SCOPE, sendStatus: vi.fn(), ...account })
   const stop = new Writing(workspace).start()
-  await vi.waitFor(() => expect(workspace.notices.state.warnings[0]?.text).toContain('write it again'))
+  await vi.waitFor(() =>
+    expect(workspace.notices.state.warnings[0]?.text).toMatch(/from harbor@tavro.test .* write it again/),
+  )
   stop()
   unfinishedMessage.write(SCOPE, null)
 })

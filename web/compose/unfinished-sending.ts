@@ -72,7 +72,7 @@ export async function reportUnsent(
   source: LiveSource,
   signal: AbortSignal,
 ): Promise<void> {
-  const { draftScope, username } = source
+  const { draftScope, accountName } = source
   const message = unfinishedMessage.read(draftScope)
   if (!message || !source.sendStatus || (await isPageOpen(message.pageId))) return
   let checks = 0
@@ -87,9 +87,9 @@ export async function reportUnsent(
   const texts = {
     sent: '',
     unsent: message.id
-      ? `Tavro was closed before your last message from ${username} was sent. Look for it in Drafts.`
-      : `Tavro was closed before your last message from ${username} was saved or sent. If it is not in Drafts, write it again.`,
-    unknown: `Tavro was closed while your last message from ${username} was being sent. Open it in Drafts to check its status.`,
+      ? `Tavro was closed before your last message from ${accountName} was sent. Look for it in Drafts.`
+      : `Tavro was closed before your last message from ${accountName} was saved or sent. If it is not in Drafts, write it again.`,
+    unknown: `Tavro was closed while your last message from ${accountName} was being sent. Open it in Drafts to check its status.`,
   }
   const text = texts[outcome]
   if (!text) forget(draftScope, message)
