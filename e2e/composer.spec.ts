@@ -874,6 +874,10 @@ test.describe('in Berlin', () => {
       await composer.getByLabel('Send at').fill(time)
       await composer.getByRole('button', { name: 'Schedule send' }).click()
     }
+    await composer.getByLabel('Send at').focus()
+    await page.keyboard.type('030320310815')
+    await composer.getByRole('button', { name: 'Schedule send' }).click()
+    await expect(composer.getByRole('alert')).toContainText('such as AM or PM')
     // The clocks are set back that night.
     await schedule('2027-10-31T02:30')
     await expect(composer.getByRole('alert')).toContainText('That time is missing or occurs twice')

@@ -17,7 +17,14 @@ export function DeliveryTime() {
   const maxDelay = useWriting(({ options }) => options?.maxDelayedSend ?? 0)
 
   return (
-    <fieldset className="composer-time" aria-label="Delivery time" disabled={disabled}>
+    <fieldset
+      ref={(element) => {
+        composer.fields.sendAt = element?.querySelector('input')
+      }}
+      className="composer-time"
+      aria-label="Delivery time"
+      disabled={disabled}
+    >
       {maxDelay > 0 && (
         <select
           aria-label="Delivery"

@@ -120,7 +120,11 @@ export class Composer extends Store<ComposerState> {
   /** The editor of the formatted body, while it is mounted. */
   editor: RichTextHandle | null = null
   /** The fields of the message, while they are mounted. */
-  readonly fields: { subject?: HTMLInputElement | null; body?: HTMLTextAreaElement | null } = {}
+  readonly fields: {
+    subject?: HTMLInputElement | null
+    body?: HTMLTextAreaElement | null
+    sendAt?: HTMLInputElement | null
+  } = {}
   /**
    * Where to place the caret when the body has been mounted: after this number of characters or, if it is negative, at
    * the end of a block of the formatted text. -1 is the last block.

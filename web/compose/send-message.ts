@@ -36,6 +36,7 @@ const SEND_NOW = 'send now'
 const MIN_DELAY_MS = 60_000
 const MAX_DRAFT_AGE_MS = 5 * 60_000
 const STATUS_CHECK_INTERVAL_MS = 15_000
+const TIME_INCOMPLETE = 'The delivery time is incomplete. Enter all its parts, such as AM or PM.'
 const TIME_OUT_OF_RANGE = 'Choose a time at least one minute ahead and within the server scheduling limit.'
 export const UNCONFIRMED =
   'Sending could not be confirmed. Check send status before continuing. This client will not send another copy.'
@@ -124,13 +125,15 @@ function missingPart(composer: Composer): MissingPart | null {
 async function scheduledTime(composer: Composer): Promise<string | undefined | false> {
   const { sendLater, sendAt, timeZone } = composer.state
   if (!sendLater) return undefined
+  // Safari shows "AM" in gray until somebody chooses it, so the time looks complete.
+  const isIncomplete = composer.fields.sendAt?.validity.badInput
   try {
     await composer.whileOpen(loadTemporal())
     const time = utcReplyDate(sendAt, timeZone, null)
     const delay = time ? Date.parse(time) - Date.now() : 0
     const maxDelay = (composer.options?.maxDelayedSend ?? 0) * 1000
     if (time && delay >= MIN_DELAY_MS && delay <= maxDelay) return time
-    showError(composer, TIME_OUT_OF_RANGE)
+    showError(composer, isIncomplete ? TIME_INCOMPLETE : TIME_OUT_OF_RANGE)
   } catch (error) {
     showError(composer, errorMessage(error, 'Choose a valid delivery time.'))
   }
