@@ -150,6 +150,10 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   const { state } = await open()
   expect(state).toMatchObject({ dialogOpen: true, form: { serverId: 'home', username: 'jonas' } })
   expect(state.connectionError).toBe('Sign in again to see the mail of jonas.')
+  const again = await open()
+  expect(again.state.dialogOpen, 'another sign-in ended before this one was renewed').toBe(true)
+  again.closeDialog()
+  expect((await open()).state.dialogOpen).toBe(false)
 
   items = [mira, jonas]
   await open()

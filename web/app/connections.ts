@@ -46,6 +46,8 @@ export class Connections extends Store<ConnectionState> {
   #configRequest = new AbortController()
   /** Whether the configuration was loaded when the page started, and the dialog hasn't been opened since. */
   #hasNewConfig = false
+  /** The mailboxes that the user is asked to sign in to again. */
+  #missing: KnownMailbox[] = []
   /** Opens the first mailbox. Set while the server can't be reached, or while sign-outs have to be confirmed first. */
   openFirstLater: (() => Promise<void>) | undefined
   /** The timer of the next attempt to confirm sign-outs. */
@@ -192,20 +194,21 @@ export class Connections extends Store<ConnectionState> {
     const stored = readKnownMailboxes()
     // Someone else may use this browser now.
     const known = stored.some((one) => items.some((item) => sameMailboxIdentity(item, one))) ? stored : []
-    // After all sign-ins have ended, the next one gets the connection of the first mailbox, whichever it is for.
-    const isIn = (mailboxes: KnownMailbox[], one: KnownMailbox) =>
-      mailboxes.some((other) => sameMailboxIdentity(other, one))
     const missing = known.filter((one) => !isIn(this.state.sessions, one))
-    // They are reported after the next start.
-    if (missing.length && isMailboxBusy()) return
-    storeKnownMailboxes([
-      ...items.filter(({ remember }) => remember),
-      ...known.filter((one) => !isIn([...items, ...missing], one)),
-    ])
+    // They are reported later.
+    if (missing.length && (isMailboxBusy() || this.state.adding)) return
+    storeKnownMailboxes([...items.filter(({ remember }) => remember), ...known.filter((one) => !isIn(items, one))])
+    this.#missing = missing
     if (!missing[0]) return
     this.add('connections', missing[0])
     const names = new Intl.ListFormat('en').format(missing.map(({ username }) => username))
     this.set({ connectionError: `Sign in again to see the mail of ${names}.` })
+  }
+
+  /** Called when the user closes the form. They don't want to be asked again. */
+  #forgetMissing(): void {
+    if (this.#missing.length) storeKnownMailboxes(readKnownMailboxes().filter((one) => !isIn(this.#missing, one)))
+    this.#missing = []
   }
 
   /** Reloads the accounts of a connection, because others may have shared something with the user or stopped that. */
@@ -235,6 +238,7 @@ export class Connections extends Store<ConnectionState> {
   }
 
   closeDialog(): void {
+    this.#forgetMissing()
     this.set({ dialogOpen: false, adding: null })
   }
 
@@ -245,6 +249,7 @@ export class Connections extends Store<ConnectionState> {
   }
 
   stopAdding(): void {
+    this.#forgetMissing()
     this.set({ adding: null, signInError: '', dialogOpen: this.state.adding !== 'settings' })
   }
 
@@ -272,6 +277,14 @@ export class Connections extends Store<ConnectionState> {
       writeInTab(ALL_INBOXES_KEY, String(change.allInboxes))
     super.set(change)
   }
+}
+
+/**
+ * Doesn't compare the connections: after all sign-ins have ended, the next one gets that of the first mailbox, whichever
+ * it is for.
+ */
+function isIn(mailboxes: KnownMailbox[], one: KnownMailbox): boolean {
+  return mailboxes.some((other) => sameMailboxIdentity(other, one))
 }
 
 export function useConnections(connections: Connections): ConnectionState {
