@@ -34,6 +34,20 @@ test('the visible row stays in place when earlier days are added and after a ref
   expect(await row.boundingBox()).toEqual(box)
 })
 
+test('Tab leads to the events that are in sight', async ({ page }) => {
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  const timeline = page.getByRole('region', { name: 'Agenda timeline' })
+  await expect(timeline).toHaveAttribute('aria-busy', 'false')
+  await timeline.focus()
+  await page.keyboard.press('Tab')
+  await expect(page.locator('.agenda-row.today button').first()).toBeFocused()
+  await timeline.focus()
+  await page.keyboard.press('Home')
+  await expect(timeline.getByRole('button', { name: 'Earlier dates' })).toBeInViewport()
+  await page.keyboard.press('Tab')
+  await expect(timeline.getByRole('button', { name: 'Earlier dates' })).toBeFocused()
+})
+
 test('an empty day keeps the focus during a refresh, and Enter loads more dates repeatedly', async ({ page }) => {
   await page.getByLabel('Search events').fill('nothing of this name')
   const empty = page

@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { addDays, dateOf } from '../../lib/calendar-dates.ts'
 import { pluralize } from '../../lib/pluralize.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -79,6 +79,11 @@ function Agenda({ positionKey }: { positionKey: string }) {
     scroll.unpin()
     extend(direction)
   }
+  // Otherwise, Tab would lead to the first event of the last month, and people would need a hundred keys to reach today.
+  const keyDown = (event: KeyboardEvent) => {
+    const isTab = event.key === 'Tab' && !event.shiftKey
+    if (isTab && event.target === event.currentTarget && scroll.focusVisibleControl()) event.preventDefault()
+  }
   const undatedCount = index.undatedEvents.length + index.undatedTasks.length
   return (
     <div className="agenda">
@@ -95,6 +100,7 @@ function Agenda({ positionKey }: { positionKey: string }) {
         aria-busy={loading}
         // biome-ignore lint/a11y/noNoninteractiveTabindex: scrollable content has to be reachable with the keyboard
         tabIndex={0}
+        onKeyDown={keyDown}
       >
         {undatedCount > 0 && (
           <details className="agenda-undated">

@@ -1,3 +1,4 @@
+import { FOCUSABLE } from '../../ui/focusable.ts'
 import type { NavigationMemory } from '../../ui/navigation-memory.ts'
 
 /** The first visible row, and its distance from the top edge. */
@@ -128,6 +129,14 @@ export class AgendaScroll {
     this.#isUserScrolling = false
     const behavior = matchMedia('(prefers-reduced-motion: reduce)').matches ? 'instant' : 'smooth'
     this.#element.scrollBy({ top: this.#offsetOf(row) - TOP_GAP, behavior })
+  }
+
+  /** Returns false if there is no control in sight. */
+  focusVisibleControl(): boolean {
+    const controls = [...(this.#element?.querySelectorAll<HTMLElement>(FOCUSABLE) ?? [])]
+    const control = controls.find((each) => this.#offsetOf(each) >= 0)
+    control?.focus()
+    return control !== undefined
   }
 
   #onKeyDown(key: string, onUserScroll: () => void): void {
