@@ -22,6 +22,15 @@ test('after a message to a contact was undone and closed, the keyboard continues
   await expect(write).toBeFocused()
 })
 
+test('Escape returns from a contact to its row', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  const row = page.locator('.contact-row', { hasText: 'Maja Sandell' })
+  await row.press('Enter')
+  await expect(page.getByRole('heading', { name: 'Maja Sandell' })).toBeFocused()
+  await page.keyboard.press('Escape')
+  await expect(row).toBeFocused()
+})
+
 test('suggests people and groups after three characters, and adds only group members who are not addressed yet', async ({
   page,
 }) => {

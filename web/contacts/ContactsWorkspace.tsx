@@ -1,5 +1,6 @@
 import { useStore } from '../lib/use-store.ts'
 import { CLASS } from '../ui/class-names.ts'
+import { closeOnEscape } from '../ui/close-on-escape.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { Icon } from '../ui/Icon.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
@@ -50,6 +51,7 @@ function ContactsPanes() {
     <section
       className={isOpen ? `${CLASS.contactsWorkspace} contact-open` : CLASS.contactsWorkspace}
       aria-label="Contacts"
+      onKeyDown={(event) => isOpen && closeOnEscape(event, contacts.close)}
     >
       <div className="workspace-controls contacts-controls">
         <ShellSlot area="action" active={isVisible}>

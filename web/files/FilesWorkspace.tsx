@@ -1,9 +1,10 @@
-import { type DragEvent, type KeyboardEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
+import { type DragEvent, type MouseEvent, useEffect, useRef, useState } from 'react'
 import { errorMessage } from '../lib/error-message.ts'
 import { isFileDrag } from '../lib/prevent-file-drops.ts'
 import { useStore } from '../lib/use-store.ts'
 import { menuItems } from '../ui/action.ts'
 import { CLASS } from '../ui/class-names.ts'
+import { closeOnEscape } from '../ui/close-on-escape.ts'
 import { openContextMenu } from '../ui/context-menu.ts'
 import { EmptyState } from '../ui/EmptyState.tsx'
 import { FileField } from '../ui/FileButton.tsx'
@@ -83,12 +84,6 @@ function FilesPage() {
   useCloseOnBack(selecting && isVisible, files.endSelection)
   useCloseOnBack(isOpen && isVisible, files.closeDetails, 'part', 'narrow')
 
-  const handleKeyDown = (event: KeyboardEvent) => {
-    const target = event.target as Element
-    // React also passes on events from dialogs, which aren't inside this element.
-    if (event.key !== 'Escape' || event.defaultPrevented || !section.current?.contains(target)) return
-    if (isOpen && !target.matches('input, select')) files.closeDetails()
-  }
   const upload = (selected: File[]) => {
     if (selected.length > MAX_FILES) files.workspace.notices.notify('Choose up to 100 files at a time.')
     else files.openDialog({ kind: 'upload', files: selected })
@@ -137,7 +132,7 @@ function FilesPage() {
       ref={section}
       className={classes.filter(Boolean).join(' ')}
       aria-label="Files workspace"
-      onKeyDown={handleKeyDown}
+      onKeyDown={(event) => isOpen && closeOnEscape(event, files.closeDetails)}
       onContextMenu={openMenu}
       onDragOver={handleDragOver}
       onDrop={handleDrop}
