@@ -74,7 +74,11 @@ export function EventFields({ form, view, source, account, calendars, zone, chil
               {...form.checkbox('clearOverrides')}
             />
           )}
-          <Locations locations={values.locations} onChange={(locations) => change({ locations })} />
+          <Locations
+            locations={values.locations}
+            sharesAllNames={source.legacyCalendarAlerts}
+            onChange={(locations) => change({ locations })}
+          />
           {(isOwnAccount || owner?.includes('@') || values.attendees.length > 0) && (
             <Guests
               guests={values.attendees}

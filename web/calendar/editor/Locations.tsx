@@ -5,18 +5,23 @@ import { Field } from '../../ui/Field.tsx'
 
 interface LocationsProps {
   locations: EventLocation[]
+  /** Whether guests and phones get the names of all locations, as with Stalwart, instead of only the first. */
+  sharesAllNames: boolean
   onChange(locations: EventLocation[]): void
 }
 
 const MAX_LOCATIONS = 50
 
-export function Locations({ locations, onChange }: LocationsProps) {
-  const hasMoreThanName = locations.length > 1 || locations.some(({ description }) => description)
+export function Locations({ locations, sharesAllNames, onChange }: LocationsProps) {
+  const hasDetails = locations.some(({ description }) => description)
+  const hint = sharesAllNames
+    ? hasDetails && 'Guests and phones only see the names of locations, not their details.'
+    : (hasDetails || locations.length > 1) && 'Guests and phones only see the name of the first location.'
   return (
     <EditableRows<EventLocation>
       title="Locations"
       icon="map-pin"
-      hint={hasMoreThanName && 'Guests and phones only see the name of the first location.'}
+      hint={hint}
       rows={locations}
       maxRows={MAX_LOCATIONS}
       addLabel="Add location"
