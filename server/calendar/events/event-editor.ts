@@ -171,7 +171,7 @@ export class EventEditor {
     if (result.unchanged) await unsentMessages.get(id)?.send()
     unsentMessages.delete(id)
     // The change itself is complete, so this must not report it as failed.
-    if (action.notifyParticipants === true) await updateOwnCopy(this.#actions, action.uid).catch(() => {})
+    if (action.notifyParticipants === true) await updateOwnCopy(this.#actions, result.id, action.uid).catch(() => {})
     return result
   }
 

@@ -5,6 +5,7 @@ import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
+import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { zone } from '../testing.ts'
@@ -17,12 +18,19 @@ test('guests who change a meeting in the calendar of its organizer see the chang
   const [organizer, guest] = [mail.account(anna.login), mail.account(ben.login)]
   const { calendars, defaultId } = organizer.calendars
   calendars.get(defaultId)!.shareWith.set(guest.id, allRights(CALENDAR_RIGHTS))
-  const editor = new EventEditor(await connectionFor(mail, ben), organizer.id)
+  const connection = await connectionFor(mail, ben)
   const uid = `urn:uuid:${crypto.randomUUID()}`
+  // Stalwart finds a new event by its uid only after a moment.
+  const fetcher: Fetcher = (url, init) => {
+    const body = String(init.body)
+    const isSearch = body.includes('CalendarEvent/query') && body.includes(`"accountId":"${organizer.id}"`)
+    return connection.fetcher(url, isSearch ? { ...init, body: body.replaceAll(uid, 'unknown') } : init)
+  }
+  const editor = new EventEditor(connection, organizer.id)
   const view = () => editor.editor('', { uid, recurrenceId: '', scope: 'series' })
   const ownCopy = () => guest.calendars.events.all()[0]!
 
-  await editor.save({
+  await new EventEditor(withChanges(connection, { fetcher }), organizer.id).save({
     ...{ kind: 'save', uid, scope: 'series', title: 'Board', allDay: false, timeZone: zone, notifyParticipants: true },
     ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', calendarIds: [defaultId], privacy: 'public' },
     ...{

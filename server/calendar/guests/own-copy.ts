@@ -19,14 +19,16 @@ const SERIES_MEMBERS = [...ORGANIZER_MEMBERS, 'recurrenceRule', 'recurrenceOverr
 /**
  * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares, and to
  * those of their groups. Stalwart notifies all other guests, but assumes that these need no invitation.
+ *
+ * The meeting is read by its id, because Stalwart finds new events by their uid only after a moment.
  */
-export async function updateOwnCopy(actions: CalendarActions, uid: string): Promise<void> {
+export async function updateOwnCopy(actions: CalendarActions, id: string, uid: string): Promise<void> {
   const { connection, accountId, isStalwart } = actions.calendars
   const { primaryCalendarAccountId } = connection.session
   if (!isStalwart || !primaryCalendarAccountId || accountId === primaryCalendarAccountId) return
-  const groups = groupAccounts(connection).filter(({ id }) => id !== accountId)
+  const groups = groupAccounts(connection).filter((group) => group.id !== accountId)
   const [meetings, identities, organizers] = await Promise.all([
-    readStoredCopies(actions, uid, 1, eventChanged),
+    actions.snapshot(id),
     actions.identities.ofUser(),
     actions.identities.organizers(),
   ])
