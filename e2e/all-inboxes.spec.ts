@@ -1,8 +1,9 @@
 import { expect, type Page, test } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
+import { startDovecot, testsDovecot } from './dovecot.ts'
 import { accountButton, signIn } from './page.ts'
-import { startTavro, testServer } from './tavro.ts'
+import { startTavro, type Tavro, testProvider, testServer } from './tavro.ts'
 
 const COUNT = 120
 
@@ -45,14 +46,17 @@ async function openAllInboxes(page: Page) {
     testServer(`${home.url}/jmap/session`, { id: 'home', label: 'Home mail' }),
     testServer(`${work.url}/jmap/session`, { id: 'work', label: 'Work mail' }),
   ])
+  await signInToBoth(page, tavro, 'Work mail')
+  return { home, work, tavro }
+}
+
+async function signInToBoth(page: Page, tavro: Tavro, otherServer: string): Promise<void> {
   await page.goto(tavro.url)
   await signInAt(page, 'Home mail', 'home@tavro.test')
   await accountButton(page).click()
   await page.getByRole('button', { name: 'Add mailbox' }).click()
-  await signInAt(page, 'Work mail', 'work@tavro.test')
-
+  await signInAt(page, otherServer, 'work@tavro.test')
   await page.getByRole('button', { name: 'All inboxes' }).click()
-  return { home, work, tavro }
 }
 
 test('combines the inboxes of two servers, and reports a server that fails while the other one still works', async ({
@@ -140,6 +144,21 @@ test('phones say that the calendar has the events of only one mailbox', async ({
   await page.getByRole('button', { name: 'Switch to home@tavro.test' }).click()
   await expect(note).toBeHidden()
   await Promise.all([tavro.close(), home.close(), work.close()])
+})
+
+test('leads from an IMAP mailbox, which has no calendars, to the mailbox that has them', async ({ page }) => {
+  test.skip(!testsDovecot, 'Dovecot is missing (tools/install-dovecot.sh).')
+  const home = await startMailServer({ accounts: [accountWithEverySecondMessage('home@tavro.test', 1)] })
+  const provider = await startDovecot()
+  const entry = testServer(`${home.url}/jmap/session`, { id: 'home', label: 'Home mail' })
+  const tavro = await startTavro([entry, testProvider(provider.imapPort)])
+  await signInToBoth(page, tavro, 'Test mail')
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByText('Another of your mailboxes has calendars.').getByRole('button').click()
+  await page.getByRole('button', { name: 'Switch to home@tavro.test' }).click()
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await expect(page.getByRole('button', { name: 'New Event' })).toBeVisible()
+  await Promise.all([tavro.close(), home.close(), provider.close()])
 })
 
 test('offers to export and import the mail of the mailbox that was selected before', async ({ page }) => {

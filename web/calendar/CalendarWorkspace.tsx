@@ -10,7 +10,7 @@ import { IconButton } from '../ui/IconButton.tsx'
 import { SegmentedControl } from '../ui/SegmentedControl.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
-import { OtherAccountNote } from '../workspace/OtherAccountNote.tsx'
+import { OtherAccountNote, OtherMailboxNote } from '../workspace/OtherAccountNote.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { AgendaView } from './agenda/AgendaView.tsx'
 import { CalendarDialogs } from './CalendarDialogs.tsx'
@@ -63,6 +63,7 @@ function CalendarUnavailable() {
             : 'Connect an account to browse its calendars.'}
         </p>
         <p>Mail is still available.</p>
+        <OtherMailboxNote section="calendar" />
       </EmptyState>
     </section>
   )

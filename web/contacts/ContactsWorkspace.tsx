@@ -6,6 +6,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
+import { OtherMailboxNote } from '../workspace/OtherAccountNote.tsx'
 import { useSection, useSource } from '../workspace/use-workspace.ts'
 import { ContactPane } from './detail/ContactPane.tsx'
 import { ContactList } from './list/ContactList.tsx'
@@ -28,6 +29,7 @@ export function ContactsWorkspace() {
           <>
             <p>This connection does not advertise an accessible contacts account.</p>
             <p>Mail is still available.</p>
+            <OtherMailboxNote section="contacts" />
           </>
         ) : (
           <p>Connect an account to browse its address books.</p>

@@ -12,6 +12,7 @@ import { Icon } from '../ui/Icon.tsx'
 import { SearchField } from '../ui/SearchField.tsx'
 import { ShellSlot, useShellSlots } from '../ui/ShellSlot.tsx'
 import { useCloseOnBack } from '../ui/use-close-on-back.ts'
+import { OtherMailboxNote } from '../workspace/OtherAccountNote.tsx'
 import { useSection, useSource, useWorkspace } from '../workspace/use-workspace.ts'
 import { FilePane } from './detail/FilePane.tsx'
 import { FileDialogs } from './FileDialogs.tsx'
@@ -64,6 +65,7 @@ function FilesUnavailable() {
             : 'Connect an account to browse its files.'}
         </p>
         <p>Your mail and drafts stay available.</p>
+        <OtherMailboxNote section="files" />
       </EmptyState>
     </section>
   )
