@@ -16,8 +16,9 @@ import { acceptUnsteadyClicks } from './unsteady-clicks.ts'
  */
 export function preparePage(): void {
   enableBackdropClose()
-  ignoreMisplacedClicks()
+  // First, because it corrects what was clicked.
   acceptUnsteadyClicks()
+  ignoreMisplacedClicks()
   ignoreMisplacedKeys()
   returnToTextAfterTab()
   recoverFocus()

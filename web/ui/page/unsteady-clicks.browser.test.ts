@@ -1,8 +1,26 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { acceptUnsteadyClicks } from './unsteady-clicks.ts'
 
+acceptUnsteadyClicks()
+
+test('a click that ends just outside a checkbox changes it instead of opening its row', () => {
+  document.body.innerHTML = '<div style="padding: 40px"><input type="checkbox"></div>'
+  const [row, checkbox] = [document.querySelector('div')!, document.querySelector('input')!]
+  const open = vi.fn()
+  row.onclick = ({ target }) => target === row && open()
+  const { x, y } = checkbox.getBoundingClientRect()
+  const press = (clientX: number) => {
+    checkbox.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, clientX: x + 5, clientY: y + 5 }))
+    row.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1, clientX, clientY: y + 5 }))
+  }
+  press(x - 5)
+  expect([checkbox.checked, open.mock.calls.length]).toEqual([true, 0])
+  // People leave a button on purpose if they don't want to press it after all.
+  press(x - 30)
+  expect([checkbox.checked, open.mock.calls.length]).toEqual([true, 1])
+})
+
 test('a file can be dropped on a number after a click into it while the mouse moved a little', () => {
-  acceptUnsteadyClicks()
   document.body.innerHTML = '<input type="number" value="3">'
   const field = document.querySelector('input')!
   const { x, y } = field.getBoundingClientRect()

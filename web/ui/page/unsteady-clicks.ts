@@ -11,8 +11,28 @@ export function isUnsteadyClick(press: MouseEvent, { clientX, clientY }: MouseEv
 
 /** Lets people click while the mouse moves a little. */
 export function acceptUnsteadyClicks(): void {
+  let press: PointerEvent | undefined
   let textDrag: DragEvent | undefined
 
+  const pointerDown = (event: PointerEvent) => {
+    press = event
+  }
+  const click = (event: MouseEvent) => {
+    const { target, detail } = event
+    const pressed = press && clickableOf(press.target)
+    const isByKeyboard = detail === 0
+    if (!press || !pressed || isByKeyboard || !isUnsteadyClick(press, event)) return
+    // Browsers report the click for the element that surrounds both places.
+    const isBeside = target instanceof Element && target.contains(pressed) && clickableOf(target) !== pressed
+    if (!isBeside) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    pressed.dispatchEvent(new MouseEvent('click', event))
+  }
+
+  // Otherwise, a click that ends just outside a star or a checkbox opens the message around it.
+  window.addEventListener('pointerdown', pointerDown, true)
+  window.addEventListener('click', click, true)
   // Otherwise, Chromium selects the name of a checkbox instead, and Firefox ignores the click.
   window.addEventListener('mousedown', (event) => {
     const control = event.target instanceof Element ? event.target.closest('label')?.control : null
@@ -21,7 +41,7 @@ export function acceptUnsteadyClicks(): void {
   // Otherwise, a button whose text is selected is dragged instead, and can't be clicked again until the selection ends.
   window.addEventListener('dragstart', (event) => {
     const element = event.composedPath().find((target) => target instanceof Element)
-    if (controlOf(element ?? null) || element?.closest('.message-row')) event.preventDefault()
+    if (clickableOf(element ?? null)) event.preventDefault()
     const isText = !(event.target instanceof HTMLElement && event.target.draggable)
     textDrag = isText && !event.defaultPrevented ? event : undefined
   })
@@ -37,6 +57,11 @@ export function acceptUnsteadyClicks(): void {
   }
   window.addEventListener('drop', drop, true)
   window.addEventListener('dragend', dragEnd)
+}
+
+function clickableOf(target: EventTarget | null): Element | null {
+  if (!(target instanceof Element)) return null
+  return controlOf(target) ?? target.closest('.message-row, [role="option"]')
 }
 
 function moveCaret({ clientX, clientY }: MouseEvent): void {
