@@ -108,7 +108,7 @@ async function withOtherMessages(
   options: EntryOptions,
 ): Promise<EntryOptions> {
   if (!isOffer(entry, options)) return options
-  const change = await newerChange(mail, messageId, entry)
+  const change = await newerChange(mail, messageId, entry, options.match?.event.title)
   if (change) return optionsAfter(change, options)
   const isSeriesOpen = options.canAnswer && entry.recurrenceId && (await followsSeries(mail, messageId, entry))
   return isSeriesOpen ? { ...options, reason: SERIES_FIRST_REASON } : options

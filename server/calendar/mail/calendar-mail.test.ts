@@ -141,6 +141,17 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
+  test('offers no update from an earlier invitation if the organizer has renamed the meeting since', async () => {
+    const uid = crypto.randomUUID()
+    const earlier = receive('REQUEST', vevent(uid, ['SUMMARY:Lunch']))
+    mail.clock.advance(1000)
+    const renamed = vevent(uid).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    await add(receive('REQUEST', renamed))
+    expect((await preview(earlier)).items).toMatchObject([
+      { match: { isCurrent: true, canRespond: false }, reason: expect.stringContaining('in a newer message') },
+    ])
+  })
+
   test('offers no response to a single date if the organizer has sent its series since, which has to be added first', async () => {
     const uid = crypto.randomUUID()
     const date = receive('REQUEST', vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000']))

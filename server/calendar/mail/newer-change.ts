@@ -20,15 +20,17 @@ export type NewerChange = 'entry' | 'occurrences' | 'series'
 
 /**
  * Returns what the organizer has changed or canceled in newer messages than this one. Guests may not have read them yet,
- * and their response to an old time would count for the new one.
+ * and their response to an old time would count for the new one. `storedTitle` is the title in the calendar, which the
+ * organizer may have changed since.
  */
 export async function newerChange(
   mail: ReadOnlyJmap,
   messageId: unknown,
   entry: JsonObject,
+  storedTitle?: string,
 ): Promise<NewerChange | undefined> {
   const { isStalwart } = mail.connection
-  const messages = await readMessagesAbout(mail, entry)
+  const messages = await readMessagesAbout(mail, entry, storedTitle)
   const position = messages.indexOf(messageId)
   const entries = await readEntries(mail, position < 0 ? messages : messages.slice(0, position))
   const changes = entries.filter((other) => other.uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
@@ -46,12 +48,21 @@ export async function followsSeries(mail: ReadOnlyJmap, messageId: unknown, occu
 }
 
 /** Returns the ids of the organizer's messages about an event, the newest first. */
-async function readMessagesAbout(mail: ReadOnlyJmap, entry: JsonObject): Promise<unknown[]> {
+async function readMessagesAbout(
+  mail: ReadOnlyJmap,
+  entry: JsonObject,
+  storedTitle: unknown = entry.title,
+): Promise<unknown[]> {
+  const titles = new Set([entry.title, storedTitle].map((title) => shortText(title)))
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
-      // All programs name the event in the subject.
-      conditions: [{ from: address(organizerOf(entry)) }, { subject: shortText(entry.title) }, { notKeyword: '$junk' }],
+      conditions: [
+        { from: address(organizerOf(entry)) },
+        // All programs name the event in the subject.
+        { operator: 'OR', conditions: Array.from(titles, (subject) => ({ subject })) },
+        { notKeyword: '$junk' },
+      ],
     },
     sort: [{ property: 'receivedAt', isAscending: false }],
     limit: MAX_MESSAGES,
