@@ -121,9 +121,10 @@ const isOffer = (entry: JsonObject, { canAdd, match }: EntryOptions) =>
 /** What the user can still do with a request after a change in a newer message. */
 function optionsAfter(change: NewerChange, options: EntryOptions): EntryOptions {
   if (change === 'occurrences') return { ...options, reason: options.reason || CHANGED_OCCURRENCES_REASON }
+  const { match: stored } = options
   // Outlook sends a series first, and then its changed occurrences.
-  if (change === 'series' && options.match) return options
-  const match = options.match && { ...options.match, isCurrent: true }
+  if (change === 'series' && stored && stored.event.status !== 'cancelled') return options
+  const match = stored && { ...stored, isCurrent: true }
   return { canAdd: false, canAnswer: false, match, reason: NEWER_MESSAGE_REASON }
 }
 

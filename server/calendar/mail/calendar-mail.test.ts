@@ -191,6 +191,24 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test.each([
+    // On Stalwart, the occurrence keeps its sequence only if the whole series was canceled.
+    ['the occurrence', []],
+    ['the whole series', ['SEQUENCE:1']],
+  ])('says on an earlier message about an occurrence that %s was canceled since', async (_, sequence) => {
+    const uid = crypto.randomUUID()
+    const occurrence = (...lines: string[]) =>
+      vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000', ...lines], '2032-05-11T10:00:00')
+    await add(receive('REQUEST', [...vevent(uid, [weekly]), ...occurrence('STATUS:CANCELLED', ...sequence)]))
+    const moved = receive('REQUEST', occurrence(...sequence))
+    mail.clock.advance(1000)
+    const cancellation = vevent(uid).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    receive('CANCEL', cancellation)
+    expect((await preview(moved)).items).toMatchObject([
+      { match: { isCurrent: true }, reason: expect.stringMatching(/newer message|latest details/) },
+    ])
+  })
+
   test('adds an invitation from KDE, which writes the address of the organizer in two ways', async () => {
     const uid = crypto.randomUUID()
     const file = vevent(uid, [weekly]).map((line) => line.replace('ORGANIZER:mailto', 'ORGANIZER:MAILTO'))

@@ -155,18 +155,24 @@ export function matchFor(
   const isSame = isSameTime && isSameVersion
   const isCurrent = isOlder || (isSame && hasSameDetails(entry, event))
   if (method === 'request') {
-    const isOpen = event.isOrigin === false && event.status !== 'cancelled' && organizer !== ''
+    const isOpen = event.isOrigin === false && !isCancelled(event) && organizer !== ''
     // Somebody else had forwarded their own invitation before.
     const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
-    return result(isSame && isOpen && !isNewGuest, isOlder || (isCurrent && !isNewGuest), isSame ? '' : UPDATE_REASON)
+    const hasSameStatus = isCancelled(entry) === isCancelled(event)
+    return result(
+      isSame && isOpen && !isNewGuest,
+      isOlder || (isCurrent && !isNewGuest),
+      isSame && hasSameStatus ? '' : UPDATE_REASON,
+    )
   }
   if (method !== 'publish' || isSameTime) return result(false, isCurrent)
   return result(false, isCurrent, isOlder ? UPDATE_REASON : OTHER_TIME_REASON)
 }
 
+const isCancelled = ({ status }: JsonObject) => status === 'cancelled'
+
 function hasSameDetails(one: JsonObject, other: JsonObject): boolean {
   const textOf = ({ description }: JsonObject) => String(description ?? '').trim()
-  const isCancelled = ({ status }: JsonObject) => status === 'cancelled'
   return (
     eventSummary(one).location === eventSummary(other).location &&
     textOf(one) === textOf(other) &&
