@@ -67,6 +67,25 @@ test('the navigation starts at the top in each section, so that the Inbox is vis
   }
 })
 
+test('the "/" key leads to the search field in each section', async ({ page, tavro }) => {
+  await page.setViewportSize({ width: 1300, height: 800 })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const fields = {
+    Contacts: 'Search contacts',
+    Calendar: 'Search events',
+    Tasks: 'Search tasks',
+    Files: 'Search this folder',
+    Mail: 'Search all mail',
+  }
+  for (const [section, field] of Object.entries(fields)) {
+    await page.getByRole('button', { name: section, exact: true }).click()
+    await expect(page.getByLabel(field)).toBeVisible()
+    await page.keyboard.press('/')
+    await expect(page.getByLabel(field)).toBeFocused()
+  }
+})
+
 test('a small laptop with enlarged text has room to write, and shows the buttons of a form', async ({
   page,
   tavro,

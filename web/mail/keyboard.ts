@@ -108,9 +108,8 @@ function goBack(navigation: Navigation, mail: MailController): void {
 }
 
 function focusSearch(section: WorkspaceSection, { searchInput }: MailController): boolean {
-  const label = section === 'calendar' ? 'Search events' : 'Search contacts'
-  const search =
-    section === 'mail' ? searchInput.current : document.querySelector<HTMLElement>(`[aria-label="${label}"]`)
+  const fields = [...document.querySelectorAll<HTMLElement>('[aria-keyshortcuts="/"]')]
+  const search = section === 'mail' ? searchInput.current : fields.find((field) => field.checkVisibility())
   search?.focus()
   return true
 }
