@@ -141,6 +141,24 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
+  test('finds newer messages also if they do not come from the address of the organizer, as from iCloud', async () => {
+    const uid = crypto.randomUUID()
+    const fromICloud = (...lines: string[]) =>
+      vevent(uid, lines).map((line) =>
+        line.replace('ORGANIZER:mailto:ben@tavro.test', 'ORGANIZER:mailto:2_x@imip.me.com'),
+      )
+    const earlier = receive('REQUEST', fromICloud())
+    mail.clock.advance(1000)
+    const newer = vevent(uid).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    receive('CANCEL', newer)
+    expect((await preview(earlier)).items).toMatchObject([{ canAnswer: true }])
+    receive(
+      'CANCEL',
+      fromICloud().map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102')),
+    )
+    expect((await preview(earlier)).items).toMatchObject([{ canAnswer: false }])
+  })
+
   test('offers no update from an earlier invitation if the organizer has renamed the meeting since', async () => {
     const uid = crypto.randomUUID()
     const earlier = receive('REQUEST', vevent(uid, ['SUMMARY:Lunch']))

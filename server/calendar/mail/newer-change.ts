@@ -1,6 +1,6 @@
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
-import { objectsIn, shortText } from '../../jmap/responses.ts'
+import { objectIn, objectsIn, shortText } from '../../jmap/responses.ts'
 import { Failure } from '../../lib/failure.ts'
 import { AUTH_HEADER, authenticationSummary } from '../../mail/reading/authentication-results.ts'
 import type { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
@@ -10,6 +10,7 @@ import { changeZone, isLocalTime, isZone } from '../local-time.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
 import { mailedEntries, methodOf } from './mailed-entries.ts'
 import { hasLostRecurrenceId, hasUnreadRecurrenceId, recurrenceIdZoneOf } from './mailed-occurrences.ts'
+import { senderOf } from './replies-in-mail.ts'
 import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 20
@@ -30,10 +31,10 @@ export async function newerChange(
   storedTitle?: string,
 ): Promise<NewerChange | undefined> {
   const { isStalwart } = mail.connection
-  const messages = await readMessagesAbout(mail, entry, storedTitle)
+  const messages = await readMessagesAbout(mail, messageId, entry, storedTitle)
   const position = messages.indexOf(messageId)
   const entries = await readEntries(mail, position < 0 ? messages : messages.slice(0, position))
-  const changes = entries.filter((other) => other.uid === entry.uid && updateTimeOf(other) > updateTimeOf(entry))
+  const changes = entries.filter((other) => isSameMeeting(other, entry) && updateTimeOf(other) > updateTimeOf(entry))
   const occurrences = changes.map((other) => occurrenceOf(other, isStalwart))
   if (occurrences.includes(occurrenceOf(entry, isStalwart))) return 'entry'
   if (isSeries(entry)) return occurrences.length > 0 ? 'occurrences' : undefined
@@ -42,23 +43,31 @@ export async function newerChange(
 
 /** Whether an earlier message than this one invites to the series to which its occurrence belongs. */
 export async function followsSeries(mail: ReadOnlyJmap, messageId: unknown, occurrence: JsonObject): Promise<boolean> {
-  const messages = await readMessagesAbout(mail, occurrence)
+  const messages = await readMessagesAbout(mail, messageId, occurrence)
   const entries = await readEntries(mail, messages.slice(messages.indexOf(messageId) + 1))
-  return entries.some((other) => other.uid === occurrence.uid && methodOf(other) === 'request' && isSeries(other))
+  return entries.some((other) => isSameMeeting(other, occurrence) && methodOf(other) === 'request' && isSeries(other))
 }
 
-/** Returns the ids of the organizer's messages about an event, the newest first. */
+const isSameMeeting = (one: JsonObject, other: JsonObject) =>
+  one.uid === other.uid && organizerOf(one) === organizerOf(other)
+
+/** Returns the ids of the messages about an event from its organizer or the sender of a message, the newest first. */
 async function readMessagesAbout(
   mail: ReadOnlyJmap,
+  messageId: unknown,
   entry: JsonObject,
   storedTitle: unknown = entry.title,
 ): Promise<unknown[]> {
+  const message = await mail.call('Email/get', { ids: [messageId], properties: ['id', 'from'] })
+  // The invitations of iCloud and of shared Google calendars don't come from the address of the organizer.
+  const sender = senderOf(objectIn(message, String(messageId)) ?? {})
+  const senders = new Set([address(organizerOf(entry)), sender].filter(Boolean))
   const titles = new Set([entry.title, storedTitle].map((title) => shortText(title)))
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
       conditions: [
-        { from: address(organizerOf(entry)) },
+        { operator: 'OR', conditions: Array.from(senders, (from) => ({ from })) },
         // All programs name the event in the subject.
         { operator: 'OR', conditions: Array.from(titles, (subject) => ({ subject })) },
         { notKeyword: '$junk' },

@@ -55,7 +55,8 @@ export async function repliesInMail(
   return replies
 }
 
-function senderOf({ from }: JsonObject): string {
+/** Returns the mail address of the sender of a message in lower case; empty if there is none. */
+export function senderOf({ from }: JsonObject): string {
   const [sender] = Array.isArray(from) ? from : []
   return isObject(sender) ? address(sender.email) : ''
 }
