@@ -20,6 +20,18 @@ test('a click that ends just outside a checkbox changes it instead of opening it
   expect([checkbox.checked, open.mock.calls.length]).toEqual([true, 1])
 })
 
+test('a click that ends on the name of a checkbox changes it once', () => {
+  document.body.innerHTML = '<label><input type="checkbox"> All day</label>'
+  const [label, checkbox] = [document.querySelector('label')!, document.querySelector('input')!]
+  // Sometimes, Chromium doesn't change the checkbox itself.
+  label.onclick = (event) => {
+    if (event.target === label) event.preventDefault()
+  }
+  checkbox.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+  label.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  expect(checkbox.checked).toBe(true)
+})
+
 test('a file can be dropped on a number after a click into it while the mouse moved a little', () => {
   document.body.innerHTML = '<input type="number" value="3">'
   const field = document.querySelector('input')!

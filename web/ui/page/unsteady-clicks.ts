@@ -22,9 +22,11 @@ export function acceptUnsteadyClicks(): void {
     const pressed = press && clickableOf(press.target)
     const isByKeyboard = detail === 0
     if (!press || !pressed || isByKeyboard || !isUnsteadyClick(press, event)) return
-    // Browsers report the click for the element that surrounds both places.
-    const isBeside = target instanceof Element && target.contains(pressed) && clickableOf(target) !== pressed
-    if (!isBeside) return
+    // Browsers report the click for the element that surrounds both places. If that is the name of a checkbox, Chromium
+    // doesn't always change it.
+    const isAround = target instanceof Element && target !== pressed && target.contains(pressed)
+    const isOnName = isAround && clickableOf(target) === pressed && press.target !== pressed
+    if (!isAround || isOnName) return
     event.preventDefault()
     event.stopImmediatePropagation()
     pressed.dispatchEvent(new MouseEvent('click', event))
