@@ -361,3 +361,14 @@ test('a slow double click opens a message over the list, but no link in it', () 
   click(link, 90, 1, 5)
   expect(follow).toHaveBeenCalledOnce()
 })
+
+test('a slow double click on a checkbox does not open the message around it if the second click is beside it', () => {
+  document.body.innerHTML = '<div class="message-row"><input type="checkbox"></div>'
+  const [row, checkbox] = [document.querySelector('div')!, document.querySelector('input')!]
+  const open = vi.fn()
+  row.onclick = ({ target }) => target === row && open()
+  const { x, y } = checkbox.getBoundingClientRect()
+  click(checkbox, x + 5, 1, y + 5)
+  click(row, x + 20, 1, y + 5)
+  expect(open).not.toHaveBeenCalled()
+})

@@ -105,7 +105,9 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
   const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
-  return isOnBackdrop || hasChangedLayer || hitsReplacement(last, control, pressCount)
+  // Just outside a checkbox or a star, it would open the message.
+  const isBesideControl = !control && last.control && element?.closest('.message-row')?.contains(last.control) === true
+  return isOnBackdrop || hasChangedLayer || isBesideControl || hitsReplacement(last, control, pressCount)
 }
 
 /**
