@@ -59,7 +59,7 @@ async function readMessagesAbout(
   storedTitle: unknown = entry.title,
 ): Promise<unknown[]> {
   const message = await mail.call('Email/get', { ids: [messageId], properties: ['id', 'from'] })
-  // The invitations of iCloud and of shared Google calendars don't come from the address of the organizer.
+  // The sender can be somebody else than the organizer: iCloud uses one address for everyone, and assistants their own.
   const sender = senderOf(objectIn(message, String(messageId)) ?? {})
   const senders = new Set([address(organizerOf(entry)), sender].filter(Boolean))
   const titles = new Set([entry.title, storedTitle].map((title) => shortText(title)))
