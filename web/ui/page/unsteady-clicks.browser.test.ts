@@ -28,7 +28,7 @@ test('a click that ends on the name of a checkbox changes it once', () => {
     if (event.target === label) event.preventDefault()
   }
   checkbox.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
-  label.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 1 }))
+  label.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }))
   expect(checkbox.checked).toBe(true)
 })
 
