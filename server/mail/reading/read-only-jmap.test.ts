@@ -338,14 +338,9 @@ test('reads a file name whose sections Stalwart has decoded separately', async (
 
 test('new messages are sent from the address of the account, not from an alias or a group', async () => {
   const list = ['info@mail.test', 'ada@mail.test', 'sales@mail.test'].map((email) => ({ id: email, email }))
-  const accounts = [...session.accounts, { id: 'b', name: 'Sales@mail.test', readOnly: false, capabilities: [] }]
-  const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list } }, { username: 'Ada@mail.test', accounts })
+  const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list } }, { username: 'Ada@mail.test' })
   const { identities } = await mail.writingOptions()
-  expect(identities.map(({ email, isGroup }) => [email, isGroup])).toEqual([
-    ['ada@mail.test', undefined],
-    ['info@mail.test', undefined],
-    ['sales@mail.test', true],
-  ])
+  expect(identities.map(({ email }) => email)).toEqual(['ada@mail.test', 'info@mail.test', 'sales@mail.test'])
 })
 
 test('an account with hidden identities can be read, but not write', async () => {

@@ -27,10 +27,7 @@ interface AccountFacts {
 /** Derives what the user can write, send and change from the configuration, the account and its folders. */
 export function writingOptions(facts: AccountFacts): WritingOptions {
   const { server, session, accountId, readOnly, supportsSubmission, mailboxes } = facts
-  const others = session.accounts.filter(({ id }) => id !== accountId).map(({ name }) => name.toLowerCase())
-  const withGroup = (identity: SenderIdentity): SenderIdentity =>
-    others.includes(identity.email.toLowerCase()) ? { ...identity, isGroup: true } : identity
-  const identities = mainAddressFirst((facts.identities ?? []).map(senderIdentity), session.username).map(withGroup)
+  const identities = mainAddressFirst((facts.identities ?? []).map(senderIdentity), session.username)
   const drafts = server.drafts === true && !readOnly
   const canEditIdentities = drafts && supportsSubmission && facts.identities !== undefined
   const sending = server.sending === true && !readOnly && supportsSubmission

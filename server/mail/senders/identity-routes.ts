@@ -1,6 +1,8 @@
+import type { SenderIdentity } from '../../../shared/mail/mail.ts'
 import { body, csrf, largeBody, originCheck } from '../../http/guards.ts'
 import { get, post, type Route } from '../../http/route.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
+import { groupAddresses } from './group-addresses.ts'
 import { IdentityActions } from './identity-actions.ts'
 import type { LongSignatures } from './long-signatures.ts'
 
@@ -12,12 +14,14 @@ export function identityRoutes(longSignatures: LongSignatures | undefined): Rout
   return [
     get('api/writing-options', [], async ({ connection, query }) => {
       const mail = new ReadOnlyJmap(connection, query.get('accountId'))
-      const options = await mail.writingOptions()
-      const identities = options.identities.map((identity) => {
+      const [options, groups] = await Promise.all([mail.writingOptions(), groupAddresses(mail)])
+      const identities = options.identities.map((identity): SenderIdentity => {
         const fullSignature = longSignatures?.findFullSignature(mail, identity.htmlSignature)
-        return fullSignature === undefined
-          ? identity
-          : { ...identity, htmlSignature: fullSignature, signatureKeptHere: true as const }
+        return {
+          ...identity,
+          ...(groups.has(identity.email.toLowerCase()) && { isGroup: true }),
+          ...(fullSignature !== undefined && { htmlSignature: fullSignature, signatureKeptHere: true }),
+        }
       })
       return { ...options, identities }
     }),
