@@ -12,7 +12,7 @@ import { useTask } from '../ui/use-task.ts'
 import { useWorkspace } from '../workspace/use-workspace.ts'
 import { EventAttachmentsSection } from './attachments/EventAttachmentsSection.tsx'
 import { CalendarExportDialog } from './CalendarExportDialog.tsx'
-import { allowsEvent, canWriteAccount } from './calendar-rights.ts'
+import { allowsEvent, canWriteAccount, isAlsoInHiddenCalendar } from './calendar-rights.ts'
 import { EventContents } from './EventContents.tsx'
 import { EventBadges, EventFacts, startText } from './EventFacts.tsx'
 import { ForwardPanel } from './ForwardPanel.tsx'
@@ -81,6 +81,8 @@ export function EventDialog(props: EventDialogProps) {
   const canWrite =
     canWriteAccount(source, account) &&
     allowsEvent(displayedEvent, calendars, ({ mayWriteAll, mayWriteOwn }) => mayWriteAll || mayWriteOwn)
+  const isReadOnly = isLoaded && !onEdit && !canWrite && calendars.length > 0
+  const isPartlyHidden = isAlsoInHiddenCalendar(displayedEvent, calendars)
   const canRemove = isLoaded && !detail.isOrigin && canWrite
   const removeLabel = `Remove from ${account === source.primaryAccountId ? 'my' : 'this'} calendar`
   return (
@@ -150,7 +152,12 @@ export function EventDialog(props: EventDialogProps) {
           organizer controls its shared details and guest list.
         </p>
       )}
-      {isLoaded && !onEdit && !canWrite && calendars.length > 0 && detail.participants.length === 0 && (
+      {isReadOnly && isPartlyHidden && !isOrganizedElsewhere && (
+        <p className="note">
+          Only the owner can change this event, because it is also in a calendar that is not shared with you.
+        </p>
+      )}
+      {isReadOnly && !isPartlyHidden && detail.participants.length === 0 && (
         <p className="note">This calendar is read-only for this connection.</p>
       )}
       {forwarding && (

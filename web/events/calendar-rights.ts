@@ -51,3 +51,12 @@ export function allowsEvent(
     eventCalendars.every((calendar) => calendar?.myRights.mayReadItems && allows(calendar.myRights))
   )
 }
+
+/**
+ * Whether the user could change the event if it weren't also in a calendar that they can't see. Its owner may have
+ * selected several calendars.
+ */
+export function isAlsoInHiddenCalendar({ calendarIds }: EventSummary, calendars: CalendarItem[]): boolean {
+  const visible = calendars.filter(({ id }) => calendarIds.includes(id))
+  return visible.length < calendarIds.length && visible.some(isCalendarWritable)
+}
