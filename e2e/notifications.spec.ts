@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Locator, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { accountButton, messageSource, signIn, test } from './page.ts'
+import { accountButton, HUMAN_PRESS, messageSource, signIn, test } from './page.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const [anna, ben, cleo] = ['anna@tavro.test', 'ben@tavro.test', 'cleo@tavro.test'] as const
@@ -216,6 +216,16 @@ test('a reminder arrives although the mail server was temporarily unavailable', 
   await dialog.getByRole('button', { name: 'Close notifications' }).click()
   await clickNotification(page, 'Event reminder')
   await expect(page.getByRole('dialog', { name: 'Dentist' })).toBeVisible()
+})
+
+test('after a reminder was opened from mail and closed, the keyboard continues in the calendar', async ({ page }) => {
+  await page.goto(tavro.url)
+  await signIn(page, anna)
+  await page.getByRole('button', { name: 'All mail' }).focus()
+  await saveEvent('Dentist', 10 * 60_000 + 2000)
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).press('Enter')
+  await page.getByRole('dialog', { name: 'Dentist' }).getByRole('button', { name: 'Done' }).press('Enter', HUMAN_PRESS)
+  await expect(page.getByRole('button', { name: 'Calendar', exact: true })).toBeFocused()
 })
 
 test('shows a reminder in the window in use, even while the user is writing and without permission for notifications', async ({

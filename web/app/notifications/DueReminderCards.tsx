@@ -86,6 +86,8 @@ function DueReminderCard({ notice, about, notifier, isNamed, wasAnnounced, onRem
   const { title } = about.item
   const close = () => broadcastReminder({ over: notice })
   const open = () => {
+    // The calendar opens before the card is removed. The page moves the focus there, but not from the card.
+    onRemove(element.current!)
     close()
     notifier.openNotice(notice)
   }
