@@ -372,3 +372,16 @@ test('a slow double click on a checkbox does not open the message around it if t
   click(row, x + 20, 1, y + 5)
   expect(open).not.toHaveBeenCalled()
 })
+
+test('the second click of a slow double click into a field does not leave it if it is beside the field', () => {
+  document.body.innerHTML = '<p style="padding: 30px"><input type="search"></p>'
+  const [surroundings, field] = [document.querySelector('p')!, document.querySelector('input')!]
+  const press = vi.fn()
+  surroundings.onmousedown = press
+  field.focus()
+  const { x, y } = field.getBoundingClientRect()
+  click(surroundings, x + 20, 1, y - 5)
+  expect(press).toHaveBeenCalledOnce()
+  click(surroundings, x + 22, 1, y - 5)
+  expect(press).toHaveBeenCalledOnce()
+})

@@ -1,4 +1,5 @@
 import { isTouchScreen } from '../../lib/touch-screen.ts'
+import { FOCUSABLE, TEXT_FIELD } from '../focusable.ts'
 import { controlOf, isCheckbox, stateOf } from './control-state.ts'
 
 /** Some people need this long between the clicks of a double click, which the browser then reports as two clicks. */
@@ -107,7 +108,19 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
   // Just outside a checkbox or a star, it would open the message.
   const isBesideControl = !control && last.control && element?.closest('.message-row')?.contains(last.control) === true
-  return isOnBackdrop || hasChangedLayer || isBesideControl || hitsReplacement(last, control, pressCount)
+  return (
+    isOnBackdrop ||
+    hasChangedLayer ||
+    isBesideControl ||
+    isBesideField(element) ||
+    hitsReplacement(last, control, pressCount)
+  )
+}
+
+/** Whether a press on this element would only take the focus from a field. What people type next would be shortcuts. */
+function isBesideField(element: Element | null): boolean {
+  const isWriting = document.activeElement?.matches(TEXT_FIELD) === true
+  return isWriting && !element?.closest(`label, ${TEXT_FIELD}, ${FOCUSABLE}`)
 }
 
 /**
