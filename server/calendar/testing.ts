@@ -4,6 +4,7 @@ import { anna, ben } from '../../mailserver/test-people.ts'
 import type { JsonObject } from '../../shared/lib/json.ts'
 import { CALENDARS } from '../jmap/capabilities.ts'
 import type { JmapConnection } from '../jmap/connection.ts'
+import type { Fetcher } from '../jmap/protocol.ts'
 import { connectionFor, type TestUser, withChanges } from '../jmap/testing.ts'
 
 export const zone = 'Europe/Berlin'
@@ -75,11 +76,21 @@ async function startCalendarServer(followsStandards: boolean): Promise<CalendarS
   }
 }
 
-/** Returns the connection of somebody who belongs to the group with this address. */
-export function memberOf(address: string, connection: JmapConnection): JmapConnection {
+/** Returns the connection of somebody who belongs to a group. This address is one of its aliases. */
+export function memberOf(alias: string, connection: JmapConnection): JmapConnection {
   const { session } = connection
-  const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: address, readOnly: false }]
+  const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: 'group@tavro.test', readOnly: false }]
   const group = { [CALENDARS]: { mayCreateCalendar: true } }
   const accountCapabilities = { ...session.accountCapabilities, group }
-  return withChanges(connection, { session: { ...session, calendarAccounts, accountCapabilities } })
+  const fetcher: Fetcher = async (url, options) => {
+    const response = await connection.fetcher(url, options)
+    if (!String(options.body).includes('"accountId":"group"')) return response
+    const { methodCalls } = JSON.parse(String(options.body))
+    const { methodResponses } = (await response.json()) as { methodResponses: unknown[] }
+    const withAlias = methodCalls.map(([method, { accountId }, callId]: [string, JsonObject, string], index: number) =>
+      accountId === 'group' ? [method, { accountId, list: [{ email: alias }] }, callId] : methodResponses[index],
+    )
+    return Response.json({ methodResponses: withAlias })
+  }
+  return withChanges(connection, { session: { ...session, calendarAccounts, accountCapabilities }, fetcher })
 }

@@ -34,9 +34,12 @@ export async function findDeclinedEvents(calendars: CalendarsJmap, listed: JsonO
   if (oversized.get(key)) return new Set()
   try {
     const request = calendars.call('CalendarEvent/get', { ids, properties: PROPERTIES, timeZone: 'UTC' })
-    const [owners, response] = await Promise.all([new CalendarIdentities(calendars).organizers(), request])
+    const [owners, response, groups] = await Promise.all([
+      new CalendarIdentities(calendars).organizers(),
+      request,
+      groupAddresses(calendars),
+    ])
     const addresses = ownAddresses(owners)
-    const groups = groupAddresses(calendars)
     const isDeclined = (event: JsonObject) => {
       const source = objectIn(response, seriesIdOf(event))
       if (!source || source.uid !== event.uid) return false

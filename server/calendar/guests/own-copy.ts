@@ -4,7 +4,7 @@ import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
 import { differences } from '../reading/event-changes.ts'
-import { groupAccounts } from '../reading/group-meetings.ts'
+import { addressesOfGroup, groupAccounts } from '../reading/group-meetings.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
@@ -27,21 +27,19 @@ export async function updateOwnCopy(actions: CalendarActions, id: string, uid: s
   const { primaryCalendarAccountId } = connection.session
   if (!isStalwart || !primaryCalendarAccountId || accountId === primaryCalendarAccountId) return
   const groups = groupAccounts(connection).filter((group) => group.id !== accountId)
-  const [meetings, identities, organizers] = await Promise.all([
+  const [meetings, identities, organizers, groupGuests] = await Promise.all([
     actions.snapshot(id),
     actions.identities.ofUser(),
     actions.identities.organizers(),
+    Promise.all(groups.map(async (group) => ({ id: group.id, addresses: await addressesOfGroup(connection, group) }))),
   ])
   const [ownAddresses, organizerAddresses] = [identities, organizers].map((list) =>
     list.map(({ calendarAddress }) => address(calendarAddress)),
   ) as [string[], string[]]
-  const personalAddresses = ownAddresses.filter((own) => !groups.some(({ name }) => address(name) === own))
+  const personalAddresses = ownAddresses.filter((own) => !groupGuests.some(({ addresses }) => addresses.includes(own)))
   const [meeting] = meetings.list
   const source = { meeting: meeting && (await actions.inSingleZone(meeting, meetings.state)), organizerAddresses }
-  const guests = [
-    { id: primaryCalendarAccountId, addresses: personalAddresses },
-    ...groups.map(({ id, name }) => ({ id, addresses: [address(name)] })),
-  ]
+  const guests = [{ id: primaryCalendarAccountId, addresses: personalAddresses }, ...groupGuests]
   await Promise.all(
     guests.map(({ id, addresses }) => updateCopy(new CalendarActions(connection, id), addresses, uid, source)),
   )

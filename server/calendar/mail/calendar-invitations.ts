@@ -172,7 +172,7 @@ export class CalendarInvitations {
       })
     }
     try {
-      await write(!isAmbiguous && !isFromGroup(this.#actions.calendars, series), needsReply)
+      await write(!isAmbiguous && !(await isFromGroup(this.#actions.calendars, series)), needsReply)
       return await needsReply
     } catch (error) {
       if (!(error instanceof Failure && error.code === replyRejected().code)) throw error
@@ -223,7 +223,8 @@ export class CalendarInvitations {
       // Nobody else can see to which groups the owner belongs.
       isStalwart && this.#isShared ? this.#actions.identities.ofGroups() : [],
     ]).catch(identitiesUnavailable)
-    const invited = ownParticipants(current, ownAddresses(respondents), groupAddresses(this.#actions.calendars))
+    const ownGroups = await groupAddresses(this.#actions.calendars)
+    const invited = ownParticipants(current, ownAddresses(respondents), ownGroups)
     if (invited.length === 0) return undefined
     const participants = invited.map((each) => {
       const participant = this.#withSentStatus(each, current)

@@ -9,6 +9,7 @@ import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { eventSummary, participantsOf } from '../entries/calendar-records.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
+import { isFromGroup } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import { calendarAddress, organizerOf } from '../scheduling/calendar-address.ts'
 import { ownAddresses } from '../scheduling/own-participants.ts'
@@ -87,14 +88,19 @@ async function findOptions(
   addresses: ReadonlySet<string> | Promise<ReadonlySet<string>>,
 ): Promise<EntryOptions> {
   const { isStalwart } = calendars
-  const [stored, own] = await Promise.all([findStored(calendars, entry), addresses])
-  const { match, reason } = matchFor(entry, stored, calendars, own)
+  const [stored, own, isGroupMeeting] = await Promise.all([
+    findStored(calendars, entry),
+    addresses,
+    isFromGroup(calendars, entry),
+  ])
+  const isGuest = isInvited(entry, own, isGroupMeeting)
+  const { match, reason } = matchFor(entry, stored, calendars, { own, isGuest })
   if (stored.exists || reason) return { stored, canAdd: false, canAnswer: false, match, reason }
   const canAdd = isAddable(entry, entries, isStalwart)
   const hasChangedDays = isStalwart && !hasUnreadRecurrenceId(entry) && hasAllDayExceptions(entry, entries)
   return {
     canAdd,
-    canAnswer: canAdd && isInvited(entry, own, calendars),
+    canAnswer: canAdd && isGuest,
     match,
     reason: hasChangedDays ? CHANGED_DAYS_REASON : '',
   }

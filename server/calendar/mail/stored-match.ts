@@ -8,7 +8,6 @@ import { tzidOf } from '../entries/file-form.ts'
 import { changeZone, haveSameOffsets, isLocalTime, isZone, localTime } from '../local-time.ts'
 import type { CalendarsJmap } from '../reading/calendars.ts'
 import { durationInSeconds } from '../reading/event-changes.ts'
-import { isFromGroup } from '../reading/group-meetings.ts'
 import { asSingleEvent } from '../recurrence/single-event.ts'
 import { unlistedOccurrences } from '../recurrence/unlisted-occurrences.ts'
 import { organizerOf } from '../scheduling/calendar-address.ts'
@@ -121,12 +120,15 @@ function dayOf(recurrenceId: unknown): Temporal.PlainDate | undefined {
   }
 }
 
-/** Compares a mailed entry with the stored one, and decides whether the user can respond. */
+/**
+ * Compares a mailed entry with the stored one, and decides whether the user can respond. `isGuest` says whether the
+ * mailed one invites the user, who has the addresses `own`.
+ */
 export function matchFor(
   entry: JsonObject,
   { event, reason = '' }: StoredMatch,
   calendars: CalendarsJmap,
-  own: ReadonlySet<string>,
+  { own, isGuest }: { own: ReadonlySet<string>; isGuest: boolean },
 ): { match: MailCalendarMatch | null; reason: string } {
   if (!event) return { match: null, reason }
   const organizer = organizerOf(entry)
@@ -157,7 +159,7 @@ export function matchFor(
   if (method === 'request') {
     const isOpen = event.isOrigin === false && !isCancelled(event) && organizer !== ''
     // Somebody else had forwarded their own invitation before.
-    const isNewGuest = isInvited(entry, own, calendars) && ownParticipants(event, own).length === 0
+    const isNewGuest = isGuest && ownParticipants(event, own).length === 0
     const hasSameStatus = isCancelled(entry) === isCancelled(event)
     return result(
       isSame && isOpen && !isNewGuest,
@@ -201,9 +203,9 @@ function isSameStart({ timeZone: mailed, start }: JsonObject, stored: JsonObject
   return start === stored.start && haveSameOffsets(mailed, timeZone, start)
 }
 
-/** Whether a mailed entry invites the user, who has these addresses. */
-export function isInvited(entry: JsonObject, own: ReadonlySet<string>, calendars: CalendarsJmap): boolean {
+/** Whether a mailed entry invites the user, who has these addresses. A group of theirs may have organized it. */
+export function isInvited(entry: JsonObject, own: ReadonlySet<string>, isFromGroup: boolean): boolean {
   const organizer = organizerOf(entry)
-  const isOrganizedElsewhere = organizer !== '' && (!own.has(organizer) || isFromGroup(calendars, entry))
+  const isOrganizedElsewhere = organizer !== '' && (!own.has(organizer) || isFromGroup)
   return methodOf(entry) === 'request' && isOrganizedElsewhere && ownParticipants(entry, own).length > 0
 }

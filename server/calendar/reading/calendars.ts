@@ -18,7 +18,7 @@ import { withRangeChanges } from '../recurrence/this-and-future.ts'
 import { isUnlistedId, seriesIdOf, unlistedOccurrence } from '../recurrence/unlisted-occurrences.ts'
 import { withoutReplacedDays } from './changed-days.ts'
 import { correctZones } from './correct-zones.ts'
-import { withOrigin } from './group-meetings.ts'
+import { withOrigins } from './group-meetings.ts'
 import { correctOccurrences } from './listed-events.ts'
 import { inZonesOfSeries } from './lost-zones.ts'
 import { withUniqueLimits } from './query-range.ts'
@@ -274,7 +274,7 @@ export class CalendarsJmap {
     const list = this.isStalwart
       ? (await correctZones(this, read.list)).map(withoutMainLocation).map(withSingleOrganizer)
       : await restoreTaskRules(this, read)
-    return { ...read, list: list.map((entry) => withOrigin(this, entry)) }
+    return { ...read, list: await withOrigins(this, list) }
   }
 
   /**

@@ -2,6 +2,7 @@ import type { PublicAccount } from '../../../shared/accounts/session.ts'
 import { type JsonObject, objectOf } from '../../../shared/lib/json.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
+import { senderAddresses } from '../../jmap/sender-addresses.ts'
 import { address } from '../entries/guest-address.ts'
 import type { CalendarsJmap } from './calendars.ts'
 
@@ -11,8 +12,13 @@ export function groupAccounts(connection: JmapConnection): PublicAccount[] {
 }
 
 /** The addresses of these groups. Stalwart treats them like further addresses of the user. */
-export function groupAddresses({ connection, isStalwart }: CalendarsJmap): string[] {
-  return isStalwart ? groupAccounts(connection).map(({ name }) => address(name)) : []
+export async function groupAddresses({ connection, isStalwart }: CalendarsJmap): Promise<string[]> {
+  const groups = isStalwart ? groupAccounts(connection) : []
+  return (await Promise.all(groups.map((group) => addressesOfGroup(connection, group)))).flat()
+}
+
+export async function addressesOfGroup(connection: JmapConnection, { id, name }: PublicAccount): Promise<string[]> {
+  return [address(name), ...(await senderAddresses(connection, id))]
 }
 
 /** Whether the account belongs to a group of the user, and isn't only shared with them. */
@@ -26,11 +32,20 @@ export function isGroupMember({ session }: JmapConnection, accountId: string): b
  * Whether a group of the user organizes an event in their own calendar. If they deleted it, Stalwart would cancel the
  * meeting for everyone.
  */
-export function isFromGroup(calendars: CalendarsJmap, { organizerCalendarAddress }: JsonObject): boolean {
-  const isOwnAccount = calendars.accountId === calendars.connection.session.primaryCalendarAccountId
-  return isOwnAccount && groupAddresses(calendars).includes(address(organizerCalendarAddress))
+export async function isFromGroup(calendars: CalendarsJmap, event: JsonObject): Promise<boolean> {
+  return (await organizingGroups(calendars)).includes(address(event.organizerCalendarAddress))
 }
 
-export function withOrigin(calendars: CalendarsJmap, event: JsonObject): JsonObject {
-  return isFromGroup(calendars, event) ? { ...event, isOrigin: false } : event
+export async function withOrigins(calendars: CalendarsJmap, events: JsonObject[]): Promise<JsonObject[]> {
+  const groups = await organizingGroups(calendars)
+  if (groups.length === 0) return events
+  return events.map((event) =>
+    groups.includes(address(event.organizerCalendarAddress)) ? { ...event, isOrigin: false } : event,
+  )
+}
+
+/** The addresses of groups whose meetings are only copies in this account. */
+async function organizingGroups(calendars: CalendarsJmap): Promise<string[]> {
+  const isOwnAccount = calendars.accountId === calendars.connection.session.primaryCalendarAccountId
+  return isOwnAccount ? groupAddresses(calendars) : []
 }

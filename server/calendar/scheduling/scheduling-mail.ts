@@ -29,7 +29,7 @@ export async function isUnscheduled({ calendars }: CalendarActions, event: JsonO
   const { isStalwart, connection, accountId } = calendars
   const account = connection.session.calendarAccounts.find(({ id }) => id === accountId)
   if (!isStalwart || !account || !hasFutureOccurrence(event)) return false
-  if (isFromGroup(calendars, event)) return true
+  if (await isFromGroup(calendars, event)) return true
   const day = localTime(event.start).toPlainDate()
   const dav = new CalendarDav(connection, account)
   // If this request fails, the mail server is assumed to notify them, so that nobody is notified twice.
@@ -100,7 +100,7 @@ export async function removalMessage(
   if (event.isOrigin === false) {
     const ownAddresses = (await actions.identities.organizers()).map(participantAddress)
     const invited = participantsOf(event).filter((each) => ownAddresses.includes(participantAddress(each)))
-    const groups = groupAddresses(actions.calendars)
+    const groups = await groupAddresses(actions.calendars)
     const guest = invited.find((each) => !groups.includes(participantAddress(each))) ?? invited[0]
     return guest && replyMessage(actions, event, guest, 'declined').prepare()
   }
@@ -118,7 +118,7 @@ async function messageToGuests(
 ): Promise<SchedulingMessage | undefined> {
   // In a shared calendar, the user may be a guest of its owner.
   const identities = (await Promise.all([actions.identities.ofAccount(), actions.identities.ofUser()])).flat()
-  const groups = groupAddresses(actions.calendars)
+  const groups = await groupAddresses(actions.calendars)
   const informed = ['', ...identities.map(participantAddress).filter((each) => !groups.includes(each))]
   return messageTo((guest) => !informed.includes(guest), actions, nextVersion(event), { method, outcome: 'Cancelled' })
 }
@@ -134,7 +134,7 @@ export async function messageToGroups(
 ): Promise<SchedulingMessage | undefined> {
   const { accountId, connection } = actions.calendars
   const isOwn = event.isOrigin === true && accountId === connection.session.primaryCalendarAccountId
-  const groups = isOwn ? groupAddresses(actions.calendars) : []
+  const groups = isOwn ? await groupAddresses(actions.calendars) : []
   if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
   return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, hasTime: true })
