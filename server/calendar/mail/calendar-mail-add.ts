@@ -19,8 +19,8 @@ import { hasBlob } from '../transfer/embedded-files.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { eventChanged, isUidRejected } from '../writing/event-failures.ts'
 import { exceptionIdsOf, readStoredCopies, withoutMembers } from '../writing/stored-copies.ts'
-import { isAddable, isSelection, selectedEntry } from './mailed-entries.ts'
-import { separateForwarded } from './mailed-occurrences.ts'
+import { isAddable, isSelection, methodOf, selectedEntry } from './mailed-entries.ts'
+import { isStoredAlone, separateForwarded } from './mailed-occurrences.ts'
 import { withModificationTime } from './versions.ts'
 
 /** Members that the calendar sets itself, that concern only the message, or that are the sender's reminders. */
@@ -83,7 +83,7 @@ export async function addFromMail(
   const { isStalwart } = actions.calendars
   if (!isAddable(selected.entry, selected.entries, isStalwart))
     throw new Failure(422, 'CALENDAR_ADD_UNAVAILABLE', 'This calendar message cannot be added as a new whole event.')
-  const entry = separateForwarded(selected.entry)
+  const entry = separateForwarded(selected.entry, await isUidTaken(actions, selected.entry))
   const source = isStalwart ? withModificationTime(entry) : entry
   const event = newEvent(await withoutGuestsIfOrganizer(actions, source), calendarId, isStalwart)
   await actions.checkRights({ ...event, isOrigin: true })
@@ -92,6 +92,13 @@ export async function addFromMail(
   if (stored) return { event: eventSummary(asSingleEvent(stored)), alreadyPresent: true }
   const { id } = await actions.create(event, { sendSchedulingMessages: false }, WRITE_FAILURES)
   return { event: eventSummary(asSingleEvent(await readSavedEvent(actions, id, event))), alreadyPresent: false }
+}
+
+/** Whether the calendar has another occurrence of the series to which a forwarded one belongs. */
+async function isUidTaken(actions: CalendarActions, entry: JsonObject): Promise<boolean> {
+  if (!entry.recurrenceId || methodOf(entry) !== 'publish') return false
+  const [stored] = (await readStoredCopies(actions, entry.uid, 1, changed)).list
+  return Boolean(stored?.recurrenceId) && !isStoredAlone(entry, stored!, actions.calendars.isStalwart)
 }
 
 /**

@@ -549,6 +549,20 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('adds several occurrences of a meeting to which only the sender is invited', async () => {
+    const uid = crypto.randomUUID()
+    for (const day of ['10', '17', '24']) {
+      const recurrenceId = `RECURRENCE-ID;TZID=Europe/Berlin:203205${day}T100000`
+      const forwarded = vevent(uid, [recurrenceId], `2032-05-${day}T10:00:00`)
+      const message = receive(
+        'PUBLISH',
+        forwarded.map((line) => line.replace('anna@', 'list@')),
+      )
+      expect(await add(message)).toMatchObject({ alreadyPresent: false })
+      expect((await preview(message)).items).toMatchObject([{ canAdd: false, match: { isCurrent: true } }])
+    }
+  })
+
   test('adds several forwarded occurrences of a series, and then the series', async () => {
     const uid = crypto.randomUUID()
     const occurrence = (day: string) =>

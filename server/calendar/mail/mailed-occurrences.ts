@@ -110,11 +110,12 @@ export async function findOccurrence(
 
 /**
  * Turns an occurrence that was forwarded without its series into a separate event. Otherwise, neither a second one nor
- * the series could be added. If there is an organizer, replies need the UID of the series.
+ * the series could be added. If there is an organizer, replies and updates need the UID of the series, unless the
+ * calendar already has another occurrence with that UID.
  */
-export function separateForwarded(entry: JsonObject): JsonObject {
+export function separateForwarded(entry: JsonObject, isUidTaken = false): JsonObject {
   const { recurrenceId } = entry
-  if (!recurrenceId || organizerOf(entry)) return entry
+  if (!recurrenceId || (organizerOf(entry) && !isUidTaken)) return entry
   return asSeparateEntry(asSingleEvent(entry), String(recurrenceId))
 }
 

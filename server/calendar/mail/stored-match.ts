@@ -43,7 +43,7 @@ export interface StoredMatch {
 export async function findStored(calendars: CalendarsJmap, entry: JsonObject): Promise<StoredMatch> {
   if (entry['@type'] === 'Task') return { exists: false }
   const stored = await findStoredEntry(calendars, entry)
-  const separate = separateForwarded(entry)
+  const separate = separateForwarded(entry, Boolean(stored.series?.recurrenceId))
   return stored.event || stored.reason || separate === entry ? stored : findStoredEntry(calendars, separate)
 }
 
