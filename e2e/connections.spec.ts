@@ -169,6 +169,23 @@ test('an unsaved form is hidden when the session expires, and returns only for t
   await expect(name).not.toBeAttached()
 })
 
+test.describe('on a shared computer', () => {
+  test.use({ hasSessionDirectory: true })
+
+  test('people who do not want to stay signed in say so only once', async ({ page, context, tavro }) => {
+    await page.goto(tavro.url)
+    const staySignedIn = page.getByLabel('Keep me signed in for 30 days')
+    await staySignedIn.uncheck()
+    await signIn(page, 'mira@tavro.test')
+    await page.reload()
+    await expect(accountButton(page)).toBeVisible()
+    await context.clearCookies()
+    // The page notices it when it looks for new mail.
+    await expect(page.getByLabel('Email or username')).toHaveValue('mira@tavro.test', { timeout: 30_000 })
+    await expect(staySignedIn).not.toBeChecked()
+  })
+})
+
 test('the keyboard alone can sign in, with a visible focus', async ({ page, tavro }) => {
   await page.goto(tavro.url)
   await expect(page.getByLabel('Email or username')).toBeFocused()

@@ -65,13 +65,12 @@ interface ServerFormProps {
 }
 
 function ServerForm({ connections, config }: ServerFormProps) {
-  const { busy, form, browserSignIn } = useConnections(connections)
+  const { busy, form, isRemembered, browserSignIn } = useConnections(connections)
   const [selectedId, setSelectedId] = useState(form.serverId)
   /** The domain for which the user chose another provider than the saved mail bridge. */
   const [nonBridgeDomain, setNonBridgeDomain] = useState('')
   const [username, setUsername] = useState(form.username)
   const [password, setPassword] = useState('')
-  const [isRemembered, setRemembered] = useState(true)
   const remember = isRemembered && config.persistentSignIn
   const privateHosts = config.privateHosts === true
   const servers = [
@@ -136,7 +135,7 @@ function ServerForm({ connections, config }: ServerFormProps) {
         <CheckField
           label="Keep me signed in for 30 days"
           checked={isRemembered}
-          onChange={(event) => setRemembered(event.target.checked)}
+          onChange={(event) => connections.set({ isRemembered: event.target.checked })}
         />
       )}
       {server.password && isReady && (

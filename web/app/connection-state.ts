@@ -48,6 +48,11 @@ export interface ConnectionState {
   adding: 'connections' | 'settings' | null
   /** The initial values of the sign-in form. A new object resets the form. */
   form: SignInPreset
+  /**
+   * Whether the user wants to stay signed in on this device. On a shared computer, they shouldn't have to turn that off
+   * again each time their sign-in has ended.
+   */
+  isRemembered: boolean
 
   connectionError: string
   signInError: string
@@ -107,6 +112,7 @@ export function initialState(
     dialogOpen: false,
     adding: null,
     form: EMPTY_FORM,
+    isRemembered: true,
     connectionError: '',
     signInError: '',
     idleNotice: '',
@@ -168,6 +174,7 @@ export function withOpenedSession(state: ConnectionState, session: PublicSession
     suspended: null,
     notice: isNoticeForSession ? { ...notice, session: active } : notice,
     adding: null,
+    isRemembered: session.remember || session.notRemembered === true,
     connectionError: '',
     idleNotice: '',
   }
