@@ -9,6 +9,7 @@ import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { zone } from '../testing.ts'
+import { updateCopiesFromGroup } from './own-copy.ts'
 
 const crew = { ...ben, login: 'crew@tavro.test' }
 const mail = await startMailServer({ accounts: [anna, ben, crew], rateLimits: false })
@@ -94,4 +95,32 @@ test('a group gets a meeting to which its member invites it in the calendar of s
     attendees: [{ id: 'team', name: '', email: address, optional: false, organizer: false }],
   })
   expect(group!.calendars.events.all()).toMatchObject([{ isOrigin: false, content: { uid, title: 'Briefing' } }])
+})
+
+test('members see in their own calendar when another member has moved a meeting of their group', async () => {
+  const [member, group] = [ben, crew].map(({ login }) => mail.account(login))
+  const { calendars, defaultId } = group!.calendars
+  calendars.get(defaultId)!.shareWith.set(member!.id, allRights(CALENDAR_RIGHTS))
+  const connection = await connectionFor(mail, ben)
+  const { accountCapabilities } = connection.session
+  const session = {
+    ...connection.session,
+    accountCapabilities: { ...accountCapabilities, [group!.id]: { [CALENDARS]: { mayCreateCalendar: true } } },
+  }
+  const asMember = withChanges(connection, { session })
+  const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
+  const uid = `urn:uuid:${crypto.randomUUID()}`
+  const { id } = await new EventEditor(asMember, group!.id).save({
+    ...{ kind: 'save', uid, scope: 'series', title: 'Drill', allDay: false, timeZone: zone, repeat: { mode: 'none' } },
+    ...{ start: `${tomorrow}T10:00:00`, end: `${tomorrow}T11:00:00`, calendarIds: [defaultId], isDraft: false },
+    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', notifyParticipants: true },
+    attendees: [{ id: 'ben', name: '', email: ben.login, optional: false, organizer: false }],
+  })
+  const ownCopy = () => member!.calendars.events.all().find(({ content }) => content.uid === uid)!.content
+  expect(ownCopy()).toMatchObject({ start: `${tomorrow}T10:00:00` })
+
+  const { content } = group!.calendars.events.get(id)!
+  Object.assign(content, { start: `${tomorrow}T15:00:00`, sequence: Number(content.sequence ?? 0) + 1 })
+  await updateCopiesFromGroup(asMember, group!.id)
+  expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
 })

@@ -1,10 +1,16 @@
 import { isChangedDate, overrideAt, rootOf, withOverrides } from '../../../shared/calendar/calendar-overrides.ts'
 import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
+import { resultReference } from '../../jmap/batched-reads.ts'
+import type { JmapConnection } from '../../jmap/connection.ts'
+import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { objectsIn } from '../../jmap/responses.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
+import { formatLocalTime } from '../local-time.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
 import { differences } from '../reading/event-changes.ts'
-import { addressesOfGroup, groupAccounts } from '../reading/group-meetings.ts'
+import { addressesOfGroup, groupAccounts, isGroupMember } from '../reading/group-meetings.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
@@ -45,6 +51,36 @@ export async function updateOwnCopy(actions: CalendarActions, id: string, uid: s
   )
 }
 
+/**
+ * Updates the user's own calendar after another member of a group has changed its meetings. Stalwart notifies the user,
+ * but takes the address of the group for one of their own, and doesn't change their calendar.
+ */
+export async function updateCopiesFromGroup(connection: JmapConnection, groupId: string): Promise<void> {
+  const { primaryCalendarAccountId } = connection.session
+  if (!connection.isStalwart || !isGroupMember(connection, groupId)) return
+  const [meetings = [], copies = []] = await Promise.all(
+    [groupId, primaryCalendarAccountId].map((accountId) => upcomingEvents(new CalendarsJmap(connection, accountId))),
+  )
+  const copiesByUid = new Map(copies.map((copy) => [copy.uid, copy]))
+  const actions = new CalendarActions(connection, groupId)
+  for (const { id, uid, sequence } of meetings) {
+    const copy = copiesByUid.get(uid)
+    if (copy && Number(copy.sequence ?? 0) < Number(sequence ?? 0))
+      await updateOwnCopy(actions, String(id), String(uid))
+  }
+}
+
+async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<JsonObject[]> {
+  const query = call('CalendarEvent/query', {
+    filter: { after: formatLocalTime(Temporal.Now.plainDateTimeISO('UTC').subtract({ days: 1 })) },
+    sort: [{ property: 'start' }],
+    limit: maxObjectsPerCall(connection),
+    expandRecurrences: false,
+  })
+  const args = { ids: resultReference(query, '/ids'), properties: ['id', 'uid', 'sequence'] }
+  return objectsIn(await call('CalendarEvent/get', args), 'The events could not load.')
+}
+
 interface Source {
   /** Undefined if the meeting has been deleted. */
   meeting: JsonObject | undefined
@@ -67,7 +103,8 @@ async function updateCopy(
   const [copy] = copies.list
   const guest = meeting && guestIn(meeting)
   if (!guest) {
-    if (copy && guestIn(copy)) await write(await actions.withExceptions(copy, { status: 'cancelled' }, copies))
+    if (copy && copy.status !== 'cancelled' && guestIn(copy))
+      await write(await actions.withExceptions(copy, { status: 'cancelled' }, copies))
     return
   }
   const members = membersFor(copy, meeting)

@@ -9,6 +9,7 @@ import { awaitLater } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { Failure } from '../../lib/failure.ts'
 import type { SignInSession } from '../../session-types.ts'
+import { updateCopiesFromGroup } from '../guests/own-copy.ts'
 import { isZone } from '../local-time.ts'
 import { calendarStreamUrl, type Listener, streamCalendarNotices } from './calendar-notices.ts'
 import { completeExceptions } from './complete-exceptions.ts'
@@ -47,7 +48,8 @@ async function streamReminders(connection: JmapConnection, listener: ReminderLis
   const { accounts, isSelection, zone } = listener
   const end = new AbortController()
   const signal = AbortSignal.any([listener.signal, end.signal])
-  const complete = (accountId: string) => awaitLater(completeExceptions(connection, accountId))
+  const complete = (accountId: string) =>
+    awaitLater(Promise.all([completeExceptions(connection, accountId), updateCopiesFromGroup(connection, accountId)]))
   accounts.forEach(complete)
   const isComputedFor = (accountId: string) =>
     connection.isStalwart && (isSelection || !isLeftOut(connection, accountId))
