@@ -35,7 +35,7 @@ const CHANGED_OCCURRENCES_REASON =
   'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
 /** The calendar can't add the series any more once it has a single date of it. */
 const SERIES_FIRST_REASON =
-  'You are also invited to the whole series. If you want to respond to that, open its message first.'
+  'You are also invited to the whole series. If you want all its dates, open its message first.'
 
 interface Selection {
   messageId: unknown
@@ -116,7 +116,7 @@ async function withOtherMessages(
   if (!isOffer(entry, options)) return options
   const change = await newerChange(mail, messageId, entry, options.match?.event.title)
   if (change) return optionsAfter(change, options)
-  const isSeriesOpen = options.canAnswer && entry.recurrenceId && (await followsSeries(mail, messageId, entry))
+  const isSeriesOpen = options.canAdd && entry.recurrenceId && (await followsSeries(mail, messageId, entry))
   return isSeriesOpen ? { ...options, reason: SERIES_FIRST_REASON } : options
 }
 

@@ -188,16 +188,28 @@ describe.each(servers)('$name', (server) => {
     await add(receive('REQUEST', vevent(crypto.randomUUID(), lines)))
   })
 
-  test('asks to respond to an earlier invitation to the series before one to a single date', async () => {
-    const uid = crypto.randomUUID()
-    receive('REQUEST', vevent(uid, [weekly]))
-    mail.clock.advance(1000)
-    const date = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'])
-    const newer = date.map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
-    expect((await preview(receive('REQUEST', newer))).items).toMatchObject([
-      { canAnswer: true, reason: expect.stringContaining('whole series') },
-    ])
-  })
+  test.each([
+    ['guests', 'anna@', true],
+    ['members of a mailing list', 'quartet@', false],
+  ])(
+    'tells %s to open an earlier invitation to the series before one to a single date',
+    async (_, guest, canAnswer) => {
+      const uid = crypto.randomUUID()
+      const invite = (lines: string[], day: number) =>
+        receive(
+          'REQUEST',
+          vevent(uid, lines).map((line) =>
+            line.replace('anna@', guest).replace('DTSTAMP:20320101', `DTSTAMP:2032010${day}`),
+          ),
+        )
+      invite([weekly], 1)
+      mail.clock.advance(1000)
+      const date = invite(['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'], 2)
+      expect((await preview(date)).items).toMatchObject([
+        { canAnswer, reason: expect.stringContaining('whole series') },
+      ])
+    },
+  )
 
   test('offers an update for a cancelled date that takes place after all', async () => {
     const uid = crypto.randomUUID()
