@@ -123,4 +123,9 @@ test('members see in their own calendar when another member has moved a meeting 
   Object.assign(content, { start: `${tomorrow}T15:00:00`, sequence: Number(content.sequence ?? 0) + 1 })
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
+
+  // The sequence stays the same when an occurrence is deleted.
+  Object.assign(content, { title: 'Fire drill', updated: `${tomorrow}T00:00:00Z` })
+  await updateCopiesFromGroup(asMember, group!.id)
+  expect(ownCopy()).toMatchObject({ title: 'Fire drill' })
 })

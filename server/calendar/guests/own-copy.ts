@@ -63,11 +63,15 @@ export async function updateCopiesFromGroup(connection: JmapConnection, groupId:
   )
   const copiesByUid = new Map(copies.map((copy) => [copy.uid, copy]))
   const actions = new CalendarActions(connection, groupId)
-  for (const { id, uid, sequence } of meetings) {
-    const copy = copiesByUid.get(uid)
-    if (copy && Number(copy.sequence ?? 0) < Number(sequence ?? 0))
-      await updateOwnCopy(actions, String(id), String(uid))
+  for (const meeting of meetings) {
+    const copy = copiesByUid.get(meeting.uid)
+    if (copy && isCopyOutdated(copy, meeting)) await updateOwnCopy(actions, String(meeting.id), String(meeting.uid))
   }
+}
+
+/** Whether a copy is older than the meeting. If an occurrence is deleted, the sequence stays the same. */
+function isCopyOutdated(copy: JsonObject, meeting: JsonObject): boolean {
+  return Number(copy.sequence ?? 0) < Number(meeting.sequence ?? 0) || String(copy.updated) < String(meeting.updated)
 }
 
 async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<JsonObject[]> {
@@ -77,7 +81,7 @@ async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<Json
     limit: maxObjectsPerCall(connection),
     expandRecurrences: false,
   })
-  const args = { ids: resultReference(query, '/ids'), properties: ['id', 'uid', 'sequence'] }
+  const args = { ids: resultReference(query, '/ids'), properties: ['id', 'uid', 'sequence', 'updated'] }
   return objectsIn(await call('CalendarEvent/get', args), 'The events could not load.')
 }
 
