@@ -343,6 +343,14 @@ test('new messages are sent from the address of the account, not from an alias o
   expect(identities.map(({ email }) => email)).toEqual(['ada@mail.test', 'info@mail.test', 'sales@mail.test'])
 })
 
+test('new messages in the mailbox of a group are sent from its main address, not from an alias', async () => {
+  const list = ['post@mail.test', 'info@mail.test'].map((email) => ({ id: email, email }))
+  const accounts = [{ id: 'a', name: 'Info@mail.test', readOnly: false, capabilities }]
+  const { mail } = withResponses({ ...mailboxes, 'Identity/get': { list } }, { username: 'ada@mail.test', accounts })
+  const { identities } = await mail.writingOptions()
+  expect(identities[0]?.email).toBe('info@mail.test')
+})
+
 test('an account with hidden identities can be read, but not write', async () => {
   const { mail } = withResponses({ ...mailboxes, 'Identity/get': [['error', { type: 'forbidden' }, 'tavro']] })
   expect(await mail.writingOptions()).toMatchObject({

@@ -107,8 +107,7 @@ export class ReadOnlyJmap {
     const identityRequest = supportsSubmission ? this.#identities() : []
     const [identities, { items: mailboxes }] = await Promise.all([identityRequest, this.mailboxes()])
     const { server, session } = this.connection
-    const { id: accountId, readOnly } = this.account
-    return writingOptions({ server, session, accountId, readOnly, supportsSubmission, identities, mailboxes })
+    return writingOptions({ server, session, account: this.account, supportsSubmission, identities, mailboxes })
   }
 
   /** Returns undefined if the identities can't be read, as in some shared accounts that otherwise support sending. */

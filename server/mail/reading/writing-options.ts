@@ -1,3 +1,4 @@
+import type { MailAccount } from '../../../shared/accounts/session.ts'
 import { ATTACHMENT_LIMIT } from '../../../shared/lib/attachment-limit.ts'
 import { isObject, isWholeNumber, type JsonObject } from '../../../shared/lib/json.ts'
 import type { Mailbox, MailboxRights, SenderIdentity, WritingOptions } from '../../../shared/mail/mail.ts'
@@ -15,8 +16,7 @@ const MAX_RECIPIENTS = 100
 interface AccountFacts {
   server: ServerEntry
   session: JmapDiscovery
-  accountId: string
-  readOnly: boolean
+  account: MailAccount
   /** Whether both the server and the account support sending. */
   supportsSubmission: boolean
   /** Undefined if the account doesn't allow reading its identities, as some shared accounts. */
@@ -26,8 +26,11 @@ interface AccountFacts {
 
 /** Derives what the user can write, send and change from the configuration, the account and its folders. */
 export function writingOptions(facts: AccountFacts): WritingOptions {
-  const { server, session, accountId, readOnly, supportsSubmission, mailboxes } = facts
-  const identities = mainAddressFirst((facts.identities ?? []).map(senderIdentity), session.username)
+  const { server, session, account, supportsSubmission, mailboxes } = facts
+  const { id: accountId, readOnly } = account
+  // On Stalwart, the name of a group's account is its main address.
+  const mainAddresses = [session.username, account.name]
+  const identities = mainAddressFirst((facts.identities ?? []).map(senderIdentity), mainAddresses)
   const drafts = server.drafts === true && !readOnly
   const canEditIdentities = drafts && supportsSubmission && facts.identities !== undefined
   const sending = server.sending === true && !readOnly && supportsSubmission
@@ -81,8 +84,9 @@ function mayCreateTopFolders({ accountCapabilities }: JmapDiscovery, accountId: 
 }
 
 /** New messages are sent from the first identity, but mail servers return them in any order. */
-function mainAddressFirst(identities: SenderIdentity[], username: string): SenderIdentity[] {
-  const isMain = ({ email }: SenderIdentity) => email.toLowerCase() === username.toLowerCase()
+function mainAddressFirst(identities: SenderIdentity[], mainAddresses: string[]): SenderIdentity[] {
+  const isMain = ({ email }: SenderIdentity) =>
+    mainAddresses.some((address) => address.toLowerCase() === email.toLowerCase())
   return identities.toSorted((one, other) => Number(isMain(other)) - Number(isMain(one)))
 }
 
