@@ -362,15 +362,23 @@ test('a slow double click opens a message over the list, but no link in it', () 
   expect(follow).toHaveBeenCalledOnce()
 })
 
-test('a slow double click on a checkbox does not open the message around it if the second click is beside it', () => {
-  document.body.innerHTML = '<div class="message-row"><input type="checkbox"></div>'
-  const [row, checkbox] = [document.querySelector('div')!, document.querySelector('input')!]
-  const open = vi.fn()
-  row.onclick = ({ target }) => target === row && open()
-  const { x, y } = checkbox.getBoundingClientRect()
-  click(checkbox, x + 5, 1, y + 5)
-  click(row, x + 20, 1, y + 5)
-  expect(open).not.toHaveBeenCalled()
+test.each([
+  ['on a checkbox', 'opens the message', 'input', '.message-row'],
+  ['on a message', 'opens the next one', '.message-row', '.message-row:last-child'],
+  ['on a message', 'closes it', '.message-row', 'main'],
+])('no slow double click %s %s if the second click is just outside', (_, __, first, second) => {
+  const row = '<div class="message-row"><input type="checkbox"></div>'
+  document.body.innerHTML = `<main>${row}${row}</main>`
+  const place = document.querySelector(second)!
+  const press = vi.fn()
+  place.addEventListener('click', ({ target }) => target === place && press())
+  const { x, y } = document.querySelector('input')!.getBoundingClientRect()
+  // Ends the double click of the test before.
+  window.dispatchEvent(new KeyboardEvent('keydown'))
+  click(document.querySelector(first)!, x + 5, 1, y + 5)
+  press.mockClear()
+  click(place, x + 20, 1, y + 5)
+  expect(press).not.toHaveBeenCalled()
 })
 
 test('the second click of a slow double click into a field does not leave it if it is beside the field', () => {

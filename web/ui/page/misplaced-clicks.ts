@@ -106,15 +106,23 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   // The dialog may have become smaller, so that its buttons were where the backdrop is now.
   const isOnBackdrop = element instanceof HTMLDialogElement && element !== last.element
   const hasChangedLayer = dialogOf(element) !== last.dialog || openMenu() !== last.menu || isHidden(last.element)
-  // Just outside a checkbox or a star, it would open the message.
-  const isBesideControl = !control && last.control && element?.closest('.message-row')?.contains(last.control) === true
   return (
     isOnBackdrop ||
     hasChangedLayer ||
-    isBesideControl ||
+    (pressCount === 2 && isBesideMessage(last, element, control)) ||
     isBesideField(element) ||
     hitsReplacement(last, control, pressCount)
   )
+}
+
+/**
+ * Whether this is just outside the message, the checkbox or the star in the list that was clicked. It would open another
+ * message, or close the one that the first click has opened.
+ */
+function isBesideMessage(last: Click, element: Element | null, control: Element | null): boolean {
+  const row = last.element?.closest('.message-row')
+  if (!row?.isConnected) return false
+  return !row.contains(element) || (last.control !== null && !control)
 }
 
 /** Whether a press on this element would only take the focus from a field. What people type next would be shortcuts. */
