@@ -35,7 +35,7 @@ const CHANGED_OCCURRENCES_REASON =
   'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
 /** The calendar can't add the series any more once it has a single date of it. */
 const SERIES_FIRST_REASON =
-  'You are also invited to the whole series. If you want all its dates, open its message first.'
+  'An earlier message contains the whole series. If you want all its dates, open that one first.'
 
 interface Selection {
   messageId: unknown
