@@ -3,6 +3,7 @@ import { anna, ben } from '../../../mailserver/test-people.ts'
 import type { GuestEntry } from '../../../shared/calendar/calendar.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { withChanges } from '../../jmap/testing.ts'
 import { startCalendarServers } from '../testing.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { attendeePatch, attendeeView } from './calendar-attendees.ts'
@@ -112,6 +113,21 @@ describe('the guests of a meeting', () => {
   test('are rejected with the address that has to be corrected', async () => {
     await expect(patch([host, second, guest('odd one@b.test')])).rejects.toThrow('"odd one@b.test" is not')
     await expect(patch([host, second, guest('BEN@tavro.test')])).rejects.toThrow('"BEN@tavro.test" is listed twice')
+  })
+
+  test('are invited from the main address of a group, not from one that it had before', async () => {
+    const { identities } = mail.account(anna.login).calendars
+    const [main] = identities.all()
+    identities.remove(main!.id)
+    for (const calendarAddress of ['mailto:old@tavro.test', main!.calendarAddress])
+      identities.add({ ...main!, id: identities.newId(), calendarAddress })
+    const member = withChanges(connection, { session: { ...connection.session, username: ben.login } })
+    const created = await attendeePatch(
+      new CalendarActions(member, accountId),
+      { attendees: [guest('a@example.org')], scope: 'series' },
+      {},
+    )
+    expect(created).toMatchObject({ organizerCalendarAddress: `mailto:${anna.login}` })
   })
 
   test('can only be changed by the organizer, who needs a calendar identity', async () => {

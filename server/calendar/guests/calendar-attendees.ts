@@ -146,12 +146,15 @@ async function withOwner(
   organizer: unknown,
 ): Promise<Guests> {
   const { connection, accountId } = actions.calendars
-  const { username, primaryCalendarAccountId } = connection.session
+  const { username, calendarAccounts, primaryCalendarAccountId } = connection.session
+  // On Stalwart, the name of a group's account is its main address.
+  const accountName = calendarAccounts.find(({ id }) => id === accountId)?.name
+  const mainAddresses = [address(username), address(accountName)]
   const identities = (await actions.identities.organizers()).filter(({ calendarAddress }) =>
     isGuestAddress(ownAddress(calendarAddress)),
   )
   const identity =
-    identities.find(({ calendarAddress }) => address(calendarAddress) === address(username)) ?? identities[0]
+    identities.find(({ calendarAddress }) => mainAddresses.includes(address(calendarAddress))) ?? identities[0]
   if (!identity) throw new Failure(409, 'CALENDAR_IDENTITY', 'Set up a calendar email identity before inviting guests.')
   const email = ownAddress(identity.calendarAddress)
   const [key, participant] = Object.entries(participants).find(
