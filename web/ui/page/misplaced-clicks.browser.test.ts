@@ -363,12 +363,12 @@ test('a slow double click opens a message over the list, but no link in it', () 
 })
 
 test.each([
-  ['on a checkbox', 'opens the message', 'input', '.message-row'],
-  ['on a message', 'opens the next one', '.message-row', '.message-row:last-child'],
-  ['on a message', 'closes it', '.message-row', 'main'],
+  ['on a checkbox', 'opens the message', 'input', '[data-scroll-id]'],
+  ['on a message', 'opens the next one', '[data-scroll-id]', '[data-scroll-id="2"]'],
+  ['on a message', 'closes it', '[data-scroll-id]', 'main'],
 ])('no slow double click %s %s if the second click is just outside', (_, __, first, second) => {
-  const row = '<div class="message-row"><input type="checkbox"></div>'
-  document.body.innerHTML = `<main>${row}${row}</main>`
+  const rows = [1, 2].map((id) => `<div data-scroll-id="${id}"><input type="checkbox"></div>`)
+  document.body.innerHTML = `<main>${rows.join('')}</main>`
   const place = document.querySelector(second)!
   const press = vi.fn()
   place.addEventListener('click', ({ target }) => target === place && press())

@@ -109,18 +109,18 @@ function isMisplaced(last: Click, press: MouseEvent, pressCount: number): boolea
   return (
     isOnBackdrop ||
     hasChangedLayer ||
-    (pressCount === 2 && isBesideMessage(last, element, control)) ||
+    (pressCount === 2 && isBesideRow(last, element, control)) ||
     isBesideField(element) ||
     hitsReplacement(last, control, pressCount)
   )
 }
 
 /**
- * Whether this is just outside the message, the checkbox or the star in the list that was clicked. It would open another
- * message, or close the one that the first click has opened.
+ * Whether this is just outside the row that was clicked, or outside the checkbox or the star in it. The press would open
+ * another message or contact, or close the one that the first click has opened.
  */
-function isBesideMessage(last: Click, element: Element | null, control: Element | null): boolean {
-  const row = last.element?.closest('.message-row')
+function isBesideRow(last: Click, element: Element | null, control: Element | null): boolean {
+  const row = last.element?.closest('[data-scroll-id]')
   if (!row?.isConnected) return false
   return !row.contains(element) || (last.control !== null && !control)
 }
