@@ -128,4 +128,10 @@ test('members see in their own calendar when another member has moved a meeting 
   Object.assign(content, { title: 'Fire drill', updated: `${tomorrow}T00:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ title: 'Fire drill' })
+
+  const date = { recurrenceId: `${tomorrow}T15:00:00`, recurrenceIdTimeZone: zone }
+  Object.assign(ownCopy(), date)
+  Object.assign(content, { title: 'Drills', updated: `${tomorrow}T01:00:00Z` })
+  await updateCopiesFromGroup(asMember, group!.id)
+  expect(ownCopy(), 'a date that was added without its series').toMatchObject({ ...date, title: 'Fire drill' })
 })

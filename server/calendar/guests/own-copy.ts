@@ -105,6 +105,8 @@ async function updateCopy(
       : undefined
 
   const [copy] = copies.list
+  // A single date that the guest has added without its series, which would replace it.
+  if (copy?.recurrenceId) return
   const guest = meeting && guestIn(meeting)
   if (!guest) {
     if (copy && copy.status !== 'cancelled' && guestIn(copy))
