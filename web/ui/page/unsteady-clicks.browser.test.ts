@@ -20,6 +20,19 @@ test('a click that ends just outside a checkbox changes it instead of opening it
   expect([checkbox.checked, open.mock.calls.length]).toEqual([true, 1])
 })
 
+test('a click that ends on a dialog that has just opened does not press the button below it again', () => {
+  document.body.innerHTML = '<main><button>Compose</button><dialog></dialog></main>'
+  const [compose, dialog] = [document.querySelector('button')!, document.querySelector('dialog')!]
+  const press = vi.fn()
+  compose.onclick = press
+  const { x, y } = compose.getBoundingClientRect()
+  const place = { bubbles: true, clientX: x + 5, clientY: y + 5 }
+  compose.dispatchEvent(new PointerEvent('pointerdown', place))
+  dialog.showModal()
+  document.querySelector('main')!.dispatchEvent(new MouseEvent('click', { ...place, detail: 1 }))
+  expect(press).not.toHaveBeenCalled()
+})
+
 test('a click that ends on the name of a checkbox changes it once', () => {
   document.body.innerHTML = '<label><input type="checkbox"> All day</label>'
   const [label, checkbox] = [document.querySelector('label')!, document.querySelector('input')!]

@@ -27,6 +27,9 @@ export function acceptUnsteadyClicks(): void {
     const isAround = target instanceof Element && target !== pressed && target.contains(pressed)
     const isOnName = isAround && clickableOf(target) === pressed && press.target !== pressed
     if (!isAround || isOnName) return
+    // On slow connections, the dialog that the first click of a double click opens can appear during the second one.
+    const released = document.elementFromPoint(event.clientX, event.clientY)
+    if (released?.closest('dialog') !== pressed.closest('dialog')) return
     event.preventDefault()
     event.stopImmediatePropagation()
     pressed.dispatchEvent(new MouseEvent('click', event))
