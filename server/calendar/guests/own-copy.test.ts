@@ -1,4 +1,4 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
@@ -97,7 +97,7 @@ test('a group gets a meeting to which its member invites it in the calendar of s
   expect(group!.calendars.events.all()).toMatchObject([{ isOrigin: false, content: { uid, title: 'Briefing' } }])
 })
 
-test('members see in their own calendar when another member has moved a meeting of their group', async () => {
+test('members see in their own calendar when another member has moved or deleted a meeting of their group', async () => {
   const [member, group] = [ben, crew].map(({ login }) => mail.account(login))
   const { calendars, defaultId } = group!.calendars
   calendars.get(defaultId)!.shareWith.set(member!.id, allRights(CALENDAR_RIGHTS))
@@ -107,7 +107,8 @@ test('members see in their own calendar when another member has moved a meeting 
     ...connection.session,
     accountCapabilities: { ...accountCapabilities, [group!.id]: { [CALENDARS]: { mayCreateCalendar: true } } },
   }
-  const asMember = withChanges(connection, { session })
+  const fetcher = vi.fn(connection.fetcher)
+  const asMember = withChanges(connection, { session, fetcher })
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const uid = `urn:uuid:${crypto.randomUUID()}`
   const { id } = await new EventEditor(asMember, group!.id).save({
@@ -129,9 +130,18 @@ test('members see in their own calendar when another member has moved a meeting 
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ title: 'Fire drill' })
 
+  fetcher.mockClear()
+  await updateCopiesFromGroup(asMember, group!.id)
+  expect(fetcher, 'the copy stays older than the meeting, but has the same content').toHaveBeenCalledOnce()
+
   const date = { recurrenceId: `${tomorrow}T15:00:00`, recurrenceIdTimeZone: zone }
   Object.assign(ownCopy(), date)
   Object.assign(content, { title: 'Drills', updated: `${tomorrow}T01:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy(), 'a date that was added without its series').toMatchObject({ ...date, title: 'Fire drill' })
+
+  Object.assign(ownCopy(), { recurrenceId: undefined })
+  group!.calendars.events.remove(id)
+  await updateCopiesFromGroup(asMember, group!.id)
+  expect(ownCopy()).toMatchObject({ status: 'cancelled' })
 })

@@ -3,7 +3,9 @@ import { isObject, type JsonObject } from '../../../shared/lib/json.ts'
 import { resultReference } from '../../jmap/batched-reads.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
 import { objectsIn } from '../../jmap/responses.ts'
+import { same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
@@ -52,21 +54,40 @@ export async function updateOwnCopy(actions: CalendarActions, id: string, uid: s
 }
 
 /**
- * Updates the user's own calendar after another member of a group has changed its meetings. Stalwart notifies the user,
- * but takes the address of the group for one of their own, and doesn't change their calendar.
+ * By group and UID, the meetings with which the user's copies were last compared. A copy can stay older than its meeting,
+ * for example if only the reminders have changed.
+ */
+const comparedMeetingsOf = perUser(() => new Map<string, Map<unknown, JsonObject>>())
+
+/**
+ * Updates the user's own calendar after another member of a group has changed or deleted its meetings. Stalwart notifies
+ * the user, but takes the address of the group for one of their own, and doesn't change their calendar.
  */
 export async function updateCopiesFromGroup(connection: JmapConnection, groupId: string): Promise<void> {
-  const { primaryCalendarAccountId } = connection.session
+  const { session } = connection
   if (!connection.isStalwart || !isGroupMember(connection, groupId)) return
   const [meetings = [], copies = []] = await Promise.all(
-    [groupId, primaryCalendarAccountId].map((accountId) => upcomingEvents(new CalendarsJmap(connection, accountId))),
+    [groupId, session.primaryCalendarAccountId].map((id) => upcomingEvents(new CalendarsJmap(connection, id))),
   )
-  const copiesByUid = new Map(copies.map((copy) => [copy.uid, copy]))
+  const meetingsByUid = new Map(meetings.map((meeting) => [meeting.uid, meeting]))
+  const lastCompared = comparedMeetingsOf(session).get(groupId)
+  const compared = new Map<unknown, JsonObject>()
   const actions = new CalendarActions(connection, groupId)
-  for (const meeting of meetings) {
-    const copy = copiesByUid.get(meeting.uid)
-    if (copy && isCopyOutdated(copy, meeting)) await updateOwnCopy(actions, String(meeting.id), String(meeting.uid))
+  for (const copy of copies) {
+    const { uid } = copy
+    const [previous, meeting] = [lastCompared?.get(uid), meetingsByUid.get(uid)]
+    // If the meeting has disappeared, it may have been deleted.
+    const { id } = meeting ?? previous ?? {}
+    const isOutdated = id !== undefined && !same(previous, meeting) && (!meeting || isCopyOutdated(copy, meeting))
+    try {
+      if (isOutdated) await updateOwnCopy(actions, String(id), String(uid))
+      if (meeting) compared.set(uid, meeting)
+    } catch {
+      // A copy that can't be written must not affect the others. The next attempt includes it.
+      if (previous) compared.set(uid, previous)
+    }
   }
+  comparedMeetingsOf(session).set(groupId, compared)
 }
 
 /** Whether a copy is older than the meeting. If an occurrence is deleted, the sequence stays the same. */

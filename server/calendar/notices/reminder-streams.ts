@@ -41,8 +41,8 @@ interface ReminderListener extends Listener {
 }
 
 /**
- * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved, and
- * computes the reminders that Stalwart leaves out or sends at the wrong time.
+ * Streams reminders. Also completes exceptions, so that there are reminders for occurrences that others have moved,
+ * updates the copies of group meetings, and computes the reminders that Stalwart leaves out or sends at the wrong time.
  */
 async function streamReminders(connection: JmapConnection, listener: ReminderListener): Promise<void> {
   const { accounts, isSelection, zone } = listener
