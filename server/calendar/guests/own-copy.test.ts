@@ -3,7 +3,7 @@ import { startMailServer } from '../../../mailserver/server.ts'
 import { CALENDAR_RIGHTS } from '../../../mailserver/store/calendars.ts'
 import { allRights } from '../../../mailserver/store/sharing.ts'
 import { anna, ben } from '../../../mailserver/test-people.ts'
-import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
+import { applyOverride, overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
@@ -125,10 +125,13 @@ test('members see in their own calendar when another member has moved or deleted
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
 
+  // Stalwart doesn't send the group a reply from a phone.
+  const replied = { ben: { participationStatus: 'accepted' } }
+  Object.assign(ownCopy(), applyOverride(ownCopy(), { 'participants/ben/participationStatus': 'accepted' }))
   // The sequence stays the same when an occurrence is deleted.
   Object.assign(content, { title: 'Fire drill', updated: `${tomorrow}T00:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
-  expect(ownCopy()).toMatchObject({ title: 'Fire drill' })
+  expect(ownCopy()).toMatchObject({ title: 'Fire drill', participants: replied })
 
   fetcher.mockClear()
   await updateCopiesFromGroup(asMember, group!.id)

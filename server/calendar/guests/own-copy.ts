@@ -8,12 +8,12 @@ import { objectsIn } from '../../jmap/responses.ts'
 import { same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
-import { isOrganizer, withRepliesToSeries } from '../entries/series-guests.ts'
+import { isOrganizer, withoutReplies, withRepliesFrom, withRepliesToSeries } from '../entries/series-guests.ts'
 import { formatLocalTime } from '../local-time.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { differences } from '../reading/event-changes.ts'
 import { addressesOfGroup, groupAccounts, isGroupMember } from '../reading/group-meetings.ts'
-import { CalendarActions } from '../writing/calendar-actions.ts'
+import { CalendarActions, type Snapshot } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES, eventChanged } from '../writing/event-failures.ts'
 import { readStoredCopies } from '../writing/stored-copies.ts'
 
@@ -23,6 +23,8 @@ const ORGANIZER_MEMBERS = [
   ...['start', 'duration', 'timeZone', 'showWithoutTime', 'participants', 'organizerCalendarAddress'],
 ]
 const SERIES_MEMBERS = [...ORGANIZER_MEMBERS, 'recurrenceRule', 'recurrenceOverrides']
+/** Guests have to reply again if one of these changes. */
+const REPLIED_MEMBERS = ['start', 'duration', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'status']
 
 /**
  * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares, and to
@@ -92,7 +94,11 @@ export async function updateCopiesFromGroup(connection: JmapConnection, groupId:
 
 /** Whether a copy is older than the meeting. If an occurrence is deleted, the sequence stays the same. */
 function isCopyOutdated(copy: JsonObject, meeting: JsonObject): boolean {
-  return Number(copy.sequence ?? 0) < Number(meeting.sequence ?? 0) || String(copy.updated) < String(meeting.updated)
+  return hasOldSequence(copy, meeting) || String(copy.updated) < String(meeting.updated)
+}
+
+function hasOldSequence(copy: JsonObject, meeting: JsonObject): boolean {
+  return Number(copy.sequence ?? 0) < Number(meeting.sequence ?? 0)
 }
 
 async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<JsonObject[]> {
@@ -134,18 +140,15 @@ async function updateCopy(
       await write(await actions.withExceptions(copy, { status: 'cancelled' }, copies))
     return
   }
-  const members = membersFor(copy, meeting)
   if (copy) {
-    const patch = differences(copy, members, true)
-    // Exceptions that repeat the values of the series count as equal, but have to be written with the new ones.
-    const { recurrenceOverrides } = members
-    return Object.keys(patch).length > 0 ? write({ ...patch, recurrenceOverrides }) : undefined
+    const patch = await patchFor(copy, meeting, actions, copies)
+    return Object.keys(patch).length > 0 ? write(patch) : undefined
   }
   if (guest.participationStatus === 'declined') return
   const { items } = await actions.calendars.calendars()
   const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
   if (!calendar) return
-  const filled = Object.fromEntries(Object.entries(members).filter(([, value]) => value !== null))
+  const filled = Object.fromEntries(Object.entries(membersFor(copy, meeting)).filter(([, value]) => value !== null))
   const event = { '@type': 'Event', uid, ...filled, calendarIds: { [calendar.id]: true } }
   await actions.create(event, { sendSchedulingMessages: false }, EVENT_WRITE_FAILURES)
 
@@ -153,6 +156,27 @@ async function updateCopy(
     const target = actions.writeTarget(copies, { sendSchedulingMessages: false })
     await actions.update(target, String(copy!.id), patch, EVENT_WRITE_FAILURES)
   }
+}
+
+/**
+ * Returns the change that brings a guest's copy up to date. Keeps their reply, because Stalwart doesn't send a group what
+ * its members reply on their phones.
+ */
+async function patchFor(
+  copy: JsonObject,
+  meeting: JsonObject,
+  actions: CalendarActions,
+  copies: Snapshot,
+): Promise<JsonObject> {
+  const changes = differences(contentOf(copy), contentOf(meeting), true)
+  if (!hasOldSequence(copy, meeting) && Object.keys(changes).length === 0) return {}
+  const members = membersFor(copy, meeting)
+  const isReplyOld = REPLIED_MEMBERS.some((name) => name in changes)
+  const { participants } = isReplyOld ? members : withRepliesFrom(copy, members)
+  const { recurrenceOverrides, ...series }: JsonObject = { ...members, participants }
+  const patch = differences(copy, series, true)
+  const hasOtherExceptions = isReplyOld || 'recurrenceOverrides' in changes
+  return hasOtherExceptions ? { ...patch, recurrenceOverrides } : actions.withExceptions(copy, patch, copies)
 }
 
 /** Returns what a guest's copy of a meeting gets from the organizer. Exceptions keep the guest's own reminders. */
@@ -166,4 +190,10 @@ function membersFor(copy: JsonObject | undefined, meeting: JsonObject): JsonObje
     return { ...Object.fromEntries(members), ...(isObject(alerts) && { alerts }) }
   })
   return Object.fromEntries(SERIES_MEMBERS.map((name) => [name, series[name] ?? null]))
+}
+
+/** Returns what an organizer has entered, without the replies of guests. */
+function contentOf(event: JsonObject): JsonObject {
+  const { sequence: _, ...content } = withoutReplies(membersFor(undefined, event))
+  return content
 }
