@@ -122,6 +122,8 @@ test('members see in their own calendar when another member has moved or deleted
 
   const { content } = group!.calendars.events.get(id)!
   Object.assign(content, { start: `${tomorrow}T15:00:00`, sequence: Number(content.sequence ?? 0) + 1 })
+  // As after a reply to the old time from a phone.
+  Object.assign(ownCopy(), { sequence: content.sequence, updated: `${tomorrow}T00:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
 

@@ -92,9 +92,12 @@ export async function updateCopiesFromGroup(connection: JmapConnection, groupId:
   comparedMeetingsOf(session).set(groupId, compared)
 }
 
-/** Whether a copy is older than the meeting. If an occurrence is deleted, the sequence stays the same. */
+/**
+ * Whether a copy may be older than the meeting. If an occurrence is deleted, the sequence stays the same. And if the guest
+ * replies to the old time on a phone, the copy looks as new as the meeting.
+ */
 function isCopyOutdated(copy: JsonObject, meeting: JsonObject): boolean {
-  return hasOldSequence(copy, meeting) || String(copy.updated) < String(meeting.updated)
+  return hasOldSequence(copy, meeting) || String(copy.updated) < String(meeting.updated) || copy.start !== meeting.start
 }
 
 function hasOldSequence(copy: JsonObject, meeting: JsonObject): boolean {
@@ -108,7 +111,7 @@ async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<Json
     limit: maxObjectsPerCall(connection),
     expandRecurrences: false,
   })
-  const args = { ids: resultReference(query, '/ids'), properties: ['id', 'uid', 'sequence', 'updated'] }
+  const args = { ids: resultReference(query, '/ids'), properties: ['id', 'uid', 'sequence', 'updated', 'start'] }
   return objectsIn(await call('CalendarEvent/get', args), 'The events could not load.')
 }
 
