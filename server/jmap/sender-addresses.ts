@@ -25,8 +25,10 @@ export async function senderAddresses(connection: JmapConnection, accountId: str
   const known = cache.get(accountId)
   if (known) return known
   const call = readCall(connection, accountId, READ_RULES)
-  const { list } = await call('Identity/get', { properties: ['email'] }).catch(() => ({ list: [] }))
-  const addresses = Array.isArray(list) ? list.filter(isObject).map(({ email }) => String(email).toLowerCase()) : []
+  const response = await call('Identity/get', { properties: ['email'] }).catch(() => undefined)
+  // Not cached, because the mail server may only be busy.
+  if (!Array.isArray(response?.list)) return []
+  const addresses = response.list.filter(isObject).map(({ email }) => String(email).toLowerCase())
   cache.set(accountId, addresses)
   return addresses
 }

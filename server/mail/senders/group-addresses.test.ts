@@ -19,8 +19,9 @@ test("knows the aliases of the user's groups, although colleagues who share fold
     legacyCalendarAlerts: true,
   }
   const server: Partial<ServerEntry> = { sessionUrl: 'https://mail.test', allowedOrigins: ['https://mail.test'] }
+  let isBusy = true
   const respond = ([method, { accountId }, callId]: [string, JsonObject, string]) =>
-    accountId === 'sales'
+    accountId === 'sales' && !isBusy
       ? [method, { accountId, list: [{ email: 'sales@mail.test' }, { email: 'shop@mail.test' }] }, callId]
       : ['error', { type: 'forbidden' }, callId]
   const connection = new JmapConnection(
@@ -29,6 +30,10 @@ test("knows the aliases of the user's groups, although colleagues who share fold
     async () => 'Basic x',
     async (_, { body }) => Response.json({ methodResponses: JSON.parse(String(body)).methodCalls.map(respond) }),
   )
+  expect(await groupAddresses(new ReadOnlyJmap(connection, 'ada'))).toEqual(
+    new Set(['sales@mail.test', 'ben@mail.test']),
+  )
+  isBusy = false
   const addresses = await groupAddresses(new ReadOnlyJmap(connection, 'ada'))
   expect(addresses).toEqual(new Set(['sales@mail.test', 'ben@mail.test', 'shop@mail.test']))
   expect(await groupAddresses(new ReadOnlyJmap(connection, 'sales'))).toEqual(new Set())
