@@ -81,12 +81,15 @@ test('reports new updates, even if there are already others', async () => {
   expect(counts).toEqual([1, 1, 2, 2, 3])
 })
 
-test('reports once that the user has lost access to an account', async () => {
+test.each([
+  ['', 403, 'SHARE_NOTICES_UNAVAILABLE'],
+  [', also if another tab was faster', 400, 'INVALID_SHARE_NOTICE'],
+])('reports once that the user has lost access to an account%s', async (_, status, code) => {
   vi.useFakeTimers()
   let hasAccess = true
   vi.spyOn(window, 'fetch').mockImplementation(async (url) => {
     const isOwn = new URL(String(url)).searchParams.get('accountId') === 'own'
-    return isOwn || hasAccess ? mockResponse(200, { available: false }) : mockResponse(403, {})
+    return isOwn || hasAccess ? mockResponse(200, { available: false }) : mockResponse(status, { code })
   })
   const onNewUpdate = vi.fn()
   const stop = watchSharingUpdates(session, { onState() {}, onNewUpdate, onUnavailable() {} })

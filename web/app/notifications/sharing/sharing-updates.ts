@@ -69,7 +69,7 @@ export function watchSharingUpdates(session: PublicSession, watcher: SharingWatc
         onState(false)
         return false
       }
-      if (error instanceof ApiError && error.status === 403) {
+      if (isInaccessible(error)) {
         unavailable.add(accountId)
         onUnavailable(accountId)
         setAvailable(accountId, false)
@@ -114,6 +114,11 @@ export function watchSharingUpdates(session: PublicSession, watcher: SharingWatc
     cancel()
     onState(false)
   }
+}
+
+/** The server no longer knows the account if another tab was the first to notice that the user has lost access to it. */
+function isInaccessible(error: unknown): boolean {
+  return error instanceof ApiError && (error.status === 403 || error.code === 'INVALID_SHARE_NOTICE')
 }
 
 export function sharingChangeLabel({ oldRights, newRights }: Pick<ShareNotice, 'oldRights' | 'newRights'>): string {
