@@ -57,6 +57,21 @@ test('quick people archive one message after the other by its context menu', () 
   }
 })
 
+test('a slow double click on a folder in a dropdown list does not close the dialog around the list', () => {
+  document.body.innerHTML = '<dialog open><select><option>Travel</option></select></dialog>'
+  const [dialog, list] = [document.querySelector('dialog')!, document.querySelector('select')!]
+  const press = vi.fn()
+  dialog.onclick = ({ target }) => target === dialog && press()
+  click(list, 1800)
+  // The menu belongs to the browser, so the page doesn't receive the first click.
+  list.dispatchEvent(new Event('input', { bubbles: true }))
+  dialog.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, pointerType: 'mouse', clientX: 1850 }))
+  click(dialog, 1852)
+  expect(press).not.toHaveBeenCalled()
+  click(dialog, 1890)
+  expect(press).toHaveBeenCalledOnce()
+})
+
 test('a slow double click on a suggested recipient does not hit what is below', () => {
   document.body.innerHTML = '<div role="listbox"><p role="option">Ada</p></div><button>Bold</button>'
   const [list, bold] = [document.querySelector('div')!, document.querySelector('button')!]

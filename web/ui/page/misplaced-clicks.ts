@@ -11,9 +11,14 @@ const DOUBLE_CLICK_PX = 20
 const REPLACEMENTS =
   ':not(dialog *), .run-dialog .dialog-foot > button, .composer button, [type="checkbox"], [aria-label^="Remove "]'
 
+/** These open a menu or a calendar of the browser, which gets the next click instead of the page. */
+const POPUP_FIELD = 'select, [type="date"], [list]'
+
+type ClickPoint = Pick<MouseEvent, 'clientX' | 'clientY' | 'timeStamp'>
+
 /** What was clicked, and what was open at that time. */
 interface Click {
-  event: MouseEvent
+  event: ClickPoint
   element: Element | null
   control: Element | null
   controlState: string
@@ -30,7 +35,11 @@ interface Click {
 export function ignoreMisplacedClicks(): void {
   let last: Click | undefined
   /** Also if it was ignored. People who press the button long release it long after the "mousedown" event. */
-  let lastRelease: MouseEvent | undefined
+  let lastRelease: ClickPoint | undefined
+  /** The field that was pressed last, whose popup may be open. */
+  let popupField: Element | null = null
+  /** Reports what was chosen in the popup, but not where. */
+  let choice: Event | undefined
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
   let isIgnored = false
@@ -40,6 +49,7 @@ export function ignoreMisplacedClicks(): void {
     event.stopPropagation()
   }
   const press = (event: MouseEvent) => {
+    popupField = elementOf(event)?.closest(POPUP_FIELD) ?? null
     pressCount = isSlowDoubleClick(lastRelease, event) ? pressCount + 1 : 1
     isIgnored = last !== undefined && isMisplaced(last, event, pressCount)
     // The first field of the new dialog keeps the focus.
@@ -61,20 +71,39 @@ export function ignoreMisplacedClicks(): void {
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
     isIgnored = false
   }
+  const input = (event: Event) => {
+    if (event.target === popupField) choice = event
+  }
+  // When the popup has closed, the mouse is still where it was clicked.
+  const move = (event: PointerEvent) => {
+    if (!choice || event.pointerType !== 'mouse') return
+    const { clientX, clientY } = event
+    lastRelease = { clientX, clientY, timeStamp: choice.timeStamp }
+    last = { ...clickOf(event), event: lastRelease, menu: popupField }
+    choice = undefined
+  }
 
   // Nobody types, scrolls or opens a context menu during a double click. But people make a short word bold with a click
   // before and after it, select several messages without moving the mouse, and archive one after the other by its menu.
   const forget = () => {
     last = undefined
     lastRelease = undefined
+    popupField = null
+  }
+  // Chromium reports a suggestion that was clicked as a press without a key.
+  const keyDown = (event: KeyboardEvent) => {
+    if (event.key) forget()
+    else popupField = elementOf(event)
   }
 
   // Earlier than all other listeners.
-  window.addEventListener('keydown', forget, true)
+  window.addEventListener('keydown', keyDown, true)
   window.addEventListener('wheel', forget, { capture: true, passive: true })
   window.addEventListener('contextmenu', forget, true)
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
+  window.addEventListener('input', input, true)
+  window.addEventListener('pointermove', move, true)
 }
 
 function clickOf(event: MouseEvent): Click {
@@ -154,7 +183,7 @@ const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
 /** Including a question: "Discard edits" can be where "Cancel" was. */
 const openMenu = () => document.querySelector('.popover, [role="menu"], [role="listbox"], .confirmation')
 
-function isSlowDoubleClick(click: MouseEvent | undefined, press: MouseEvent): boolean {
+function isSlowDoubleClick(click: ClickPoint | undefined, press: MouseEvent): boolean {
   if (!click) return false
   const distance = Math.hypot(press.clientX - click.clientX, press.clientY - click.clientY)
   const delay = press.timeStamp - click.timeStamp
