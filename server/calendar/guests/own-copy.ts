@@ -79,10 +79,9 @@ export async function updateCopiesFromGroup(connection: JmapConnection, groupId:
     const { uid } = copy
     const [previous, meeting] = [lastCompared?.get(uid), meetingsByUid.get(uid)]
     // If the meeting has disappeared, it may have been deleted.
-    const { id } = meeting ?? previous ?? {}
-    const isOutdated = id !== undefined && !same(previous, meeting) && (!meeting || isCopyOutdated(copy, meeting))
+    const isOutdated = previous ? !same(previous, meeting) : meeting !== undefined && isCopyOutdated(copy, meeting)
     try {
-      if (isOutdated) await updateOwnCopy(actions, String(id), String(uid))
+      if (isOutdated) await updateOwnCopy(actions, String((meeting ?? previous)!.id), String(uid))
       if (meeting) compared.set(uid, meeting)
     } catch {
       // A copy that can't be written must not affect the others. The next attempt includes it.
