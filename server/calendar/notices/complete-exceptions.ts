@@ -4,14 +4,13 @@ import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
 import { perSignIn } from '../../jmap/per-sign-in.ts'
 import { isIdList, objectsIn } from '../../jmap/responses.ts'
-import { same } from '../../lib/revision.ts'
 import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
-import { isReply } from '../recurrence/series-occurrences.ts'
+import { isComplete, isReply } from '../recurrence/series-occurrences.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES } from '../writing/event-failures.ts'
 
@@ -21,12 +20,7 @@ const DAYS_TO_CHECK = 366
 /** Writing a series takes a request for each year with an exception, and outsiders could send thousands. */
 const MAX_YEARS = 20
 const MAX_GUEST_ENTRIES = 1000
-/** Members that only the organizer can change for an occurrence. */
-const ORGANIZER_MEMBERS = ['title', 'duration', 'description', 'locations']
-const PROPERTIES = [
-  ...['id', 'uid', 'isOrigin', 'timeZone', 'alerts', 'sequence', 'participants', 'recurrenceOverrides'],
-  ...ORGANIZER_MEMBERS,
-]
+const PROPERTIES = ['id', 'uid', 'isOrigin', 'title', 'timeZone', 'alerts', 'participants', 'recurrenceOverrides']
 
 interface Progress {
   /**
@@ -177,23 +171,20 @@ function spansTooManyYears(series: JsonObject): boolean {
 }
 
 /**
- * The upcoming occurrences of somebody else's meeting that lack the reminders of its series, because the organizer has
- * changed them. Such an exception has other values than the series, or a higher sequence until the whole series
- * changes. Others are left alone: the user has removed their reminders in another program.
+ * The upcoming occurrences of somebody else's meeting that lack the reminders of its series. After the organizer has
+ * changed the series, these also include occurrences to which any guest had replied separately.
  */
 function occurrencesWithoutReminders(series: JsonObject): string[] {
   if (series.isOrigin !== false || Object.keys(alertsOf(series)).length === 0 || spansTooManyYears(series)) return []
-  const overrides = Object.entries(overridesOf(series)).filter(([, patch]) => takesPlace(patch))
-  const sequenceOf = ({ sequence }: JsonObject) => Number(sequence ?? 0)
   const now = nowInZoneOf(series)
   // Local times can be compared as strings.
   const [from, to] = [formatLocalTime(now), formatLocalTime(now.add({ days: DAYS_AHEAD }))]
   const isUpcoming = (start: unknown) => isLocalTime(start) && start > from && start < to
-  return overrides.flatMap(([date, patch]) => {
-    const isOther = (name: string) => name in patch && !same(patch[name] || null, series[name] || null)
-    const isMoved = (patch.start ?? date) !== date
-    const isChangedByOrganizer = sequenceOf(patch) > sequenceOf(series) || isMoved || ORGANIZER_MEMBERS.some(isOther)
-    return isChangedByOrganizer && !patch.alerts && isUpcoming(patch.start ?? date) ? [date] : []
+  return Object.entries(overridesOf(series)).flatMap(([date, patch]) => {
+    const { start = date, alerts } = patch
+    // Others inherit the reminders.
+    const isSeparate = isComplete(patch) || start !== date
+    return isSeparate && takesPlace(patch) && !alerts && isUpcoming(start) ? [date] : []
   })
 }
 

@@ -416,7 +416,7 @@ test('an occurrence with a dismissed reminder still gets a new reminder of its s
   expect(after).toEqual({ '2031-03-04T10:00:00': { ...exception, alerts: alerts('-PT9M') } })
 })
 
-describe('Stalwart: occurrences that an organizer has moved', () => {
+describe('Stalwart: occurrences that an organizer has changed', () => {
   const [{ mail, connection, accountId }] = servers as [(typeof servers)[number]]
   const { calendars } = mail.account(anna.login)
   const dateAfter = (days: number) => fromNow(days * 1440)
@@ -437,18 +437,19 @@ describe('Stalwart: occurrences that an organizer has moved', () => {
   const remindersOfDates = (id: string) =>
     Object.values(overridesOf(calendars.events.get(id)!.content)).map((patch) => patch.alerts)
 
-  test('get reminders, except where they are canceled or the user has removed the reminders', async () => {
+  test('get reminders, except where they are canceled or the user wants none', async () => {
     const id = invited({
       [first]: moved,
       [second]: { ...moved, alerts: NO_REMINDER },
+      // A guest had replied to this date before the organizer changed the whole series.
       [third]: { ...moved, start: third, sequence: 1 },
       // The organizer has changed the whole series since.
       [fourth]: { ...moved, sequence: 1 },
       [fifth]: { ...moved, status: 'cancelled' },
     })
     await completeExceptions(connection, accountId)
-    const [changed, none, unchanged, later, canceled] = remindersOfDates(id)
-    expect([changed, unchanged, later, canceled]).toEqual([alerts('-PT5M'), undefined, alerts('-PT5M'), undefined])
+    const [changed, none, replied, later, canceled] = remindersOfDates(id)
+    expect([changed, replied, later, canceled]).toEqual([...Array(3).fill(alerts('-PT5M')), undefined])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
   })
 
