@@ -84,7 +84,8 @@ export class SnapScroller {
       options,
     )
     element.addEventListener(
-      'pointerdown',
+      // Not "pointerdown", which is also sent for the second click on "Save event", when the scrollbar is in its place.
+      'mousedown',
       ({ target, button }) => {
         // The user has grabbed the scrollbar, or scrolls with the middle button.
         if (target === element || button === 1) this.#isUserScrolling = true
