@@ -8,6 +8,8 @@ import { CALENDARS } from '../../jmap/capabilities.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { EventEditor } from '../events/event-editor.ts'
+import { calendarMailPreview } from '../mail/calendar-mail-preview.ts'
+import { receiveFiles, vevent } from '../mail/testing.ts'
 import { zone } from '../testing.ts'
 import { updateCopiesFromGroup } from './own-copy.ts'
 
@@ -98,10 +100,10 @@ test('a group gets a meeting to which its member invites it in the calendar of s
 })
 
 test('members see in their own calendar when another member has moved or deleted a meeting of their group', async () => {
-  const [member, group] = [ben, crew].map(({ login }) => mail.account(login))
+  const [member, group] = [anna, crew].map(({ login }) => mail.account(login))
   const { calendars, defaultId } = group!.calendars
   calendars.get(defaultId)!.shareWith.set(member!.id, allRights(CALENDAR_RIGHTS))
-  const connection = await connectionFor(mail, ben)
+  const connection = await connectionFor(mail, anna)
   const { accountCapabilities } = connection.session
   const session = {
     ...connection.session,
@@ -115,7 +117,7 @@ test('members see in their own calendar when another member has moved or deleted
     ...{ kind: 'save', uid, scope: 'series', title: 'Drill', allDay: false, timeZone: zone, repeat: { mode: 'none' } },
     ...{ start: `${tomorrow}T10:00:00`, end: `${tomorrow}T11:00:00`, calendarIds: [defaultId], isDraft: false },
     ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', notifyParticipants: true },
-    attendees: [{ id: 'ben', name: '', email: ben.login, optional: false, organizer: false }],
+    attendees: [{ id: 'anna', name: '', email: anna.login, optional: false, organizer: false }],
   })
   const ownCopy = () => member!.calendars.events.all().find(({ content }) => content.uid === uid)!.content
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T10:00:00` })
@@ -128,12 +130,19 @@ test('members see in their own calendar when another member has moved or deleted
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
 
   // Stalwart doesn't send the group a reply from a phone.
-  const replied = { ben: { participationStatus: 'accepted' } }
-  Object.assign(ownCopy(), applyOverride(ownCopy(), { 'participants/ben/participationStatus': 'accepted' }))
+  const replied = { anna: { participationStatus: 'accepted' } }
+  Object.assign(ownCopy(), applyOverride(ownCopy(), { 'participants/anna/participationStatus': 'accepted' }))
   // The sequence stays the same when an occurrence is deleted.
   Object.assign(content, { title: 'Fire drill', updated: `${tomorrow}T00:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
   expect(ownCopy()).toMatchObject({ title: 'Fire drill', participants: replied })
+
+  // The message about a change is often opened before the reminder stream has noticed the change.
+  Object.assign(content, { title: 'Boat drill', updated: `${tomorrow}T00:30:00Z` })
+  const lines = vevent(uid, ['SUMMARY:Boat drill']).map((line) => line.replace(ben.login, crew.login))
+  const selection = { messageId: receiveFiles({ mail }, 'REQUEST', lines), partId: '', calendarAccountId: member!.id }
+  const { items } = await calendarMailPreview(asMember, member!.id, selection)
+  expect(items).toMatchObject([{ match: { event: { title: 'Boat drill' } } }])
 
   fetcher.mockClear()
   await updateCopiesFromGroup(asMember, group!.id)
@@ -143,7 +152,7 @@ test('members see in their own calendar when another member has moved or deleted
   Object.assign(ownCopy(), date)
   Object.assign(content, { title: 'Drills', updated: `${tomorrow}T01:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)
-  expect(ownCopy(), 'a date that was added without its series').toMatchObject({ ...date, title: 'Fire drill' })
+  expect(ownCopy(), 'a date that was added without its series').toMatchObject({ ...date, title: 'Boat drill' })
 
   Object.assign(ownCopy(), { recurrenceId: undefined })
   group!.calendars.events.remove(id)

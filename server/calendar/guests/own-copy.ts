@@ -103,6 +103,10 @@ function hasOldSequence(copy: JsonObject, meeting: JsonObject): boolean {
   return Number(copy.sequence ?? 0) < Number(meeting.sequence ?? 0)
 }
 
+export async function updateCopiesFromGroups(connection: JmapConnection): Promise<void> {
+  await Promise.all(groupAccounts(connection).map(({ id }) => updateCopiesFromGroup(connection, id)))
+}
+
 async function upcomingEvents({ call, connection }: CalendarsJmap): Promise<JsonObject[]> {
   const query = call('CalendarEvent/query', {
     filter: { after: formatLocalTime(Temporal.Now.plainDateTimeISO('UTC').subtract({ days: 1 })) },

@@ -7,6 +7,7 @@ import { Failure } from '../../lib/failure.ts'
 import { yieldToEventLoop } from '../../lib/yield-to-event-loop.ts'
 import { ReadOnlyJmap } from '../../mail/reading/read-only-jmap.ts'
 import { eventSummary, participantsOf } from '../entries/calendar-records.ts'
+import { updateCopiesFromGroups } from '../guests/own-copy.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { isFromGroup } from '../reading/group-meetings.ts'
@@ -87,12 +88,11 @@ async function findOptions(
   entries: JsonObject[],
   addresses: ReadonlySet<string> | Promise<ReadonlySet<string>>,
 ): Promise<EntryOptions> {
-  const { isStalwart } = calendars
-  const [stored, own, isGroupMeeting] = await Promise.all([
-    findStored(calendars, entry),
-    addresses,
-    isFromGroup(calendars, entry),
-  ])
+  const { isStalwart, connection } = calendars
+  const isGroupMeeting = await isFromGroup(calendars, entry)
+  // Otherwise, the user would compare the message with the old time until the reminder stream notices the change.
+  if (isGroupMeeting) await updateCopiesFromGroups(connection).catch(() => {})
+  const [stored, own] = await Promise.all([findStored(calendars, entry), addresses])
   const isGuest = isInvited(entry, own, isGroupMeeting)
   const { match, reason } = matchFor(entry, stored, calendars, { own, isGuest })
   if (stored.exists || reason) return { stored, canAdd: false, canAnswer: false, match, reason }
