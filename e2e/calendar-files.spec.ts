@@ -27,6 +27,7 @@ test('resumes an interrupted import, and exports the calendar to a file', async 
   await page.getByRole('button', { name: 'Keep reviewing' }).click()
   await page.getByRole('button', { name: 'Import 4 entries' }).click()
   await expect(page.getByText('4 imported.')).toBeVisible()
+  await expect(page.getByRole('button', { name: 'Done' })).toBeFocused()
   const titles = mail
     .account(MIRA)
     .calendars.events.all()

@@ -112,7 +112,12 @@ export function RunDialog(props: RunDialogProps) {
               )}
               {!busy && !hide && (
                 // The button gets the focus at the end, which keeps some screen readers from announcing the result.
-                <button type="button" aria-describedby={statusId} onClick={leave}>
+                <button
+                  type="button"
+                  data-autofocus={hasStarted || undefined}
+                  aria-describedby={statusId}
+                  onClick={leave}
+                >
                   {closeLabel}
                 </button>
               )}
