@@ -113,11 +113,15 @@ test('members see in their own calendar when another member has moved or deleted
   const asMember = withChanges(connection, { session, fetcher })
   const tomorrow = Temporal.Now.plainDateISO().add({ days: 1 })
   const uid = `urn:uuid:${crypto.randomUUID()}`
+  const guest = { name: '', optional: false, organizer: false }
   const { id } = await new EventEditor(asMember, group!.id).save({
     ...{ kind: 'save', uid, scope: 'series', title: 'Drill', allDay: false, timeZone: zone, repeat: { mode: 'none' } },
     ...{ start: `${tomorrow}T10:00:00`, end: `${tomorrow}T11:00:00`, calendarIds: [defaultId], isDraft: false },
     ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', notifyParticipants: true },
-    attendees: [{ id: 'anna', name: '', email: anna.login, optional: false, organizer: false }],
+    attendees: [
+      { ...guest, id: 'anna', email: anna.login },
+      { ...guest, id: 'ben', email: ben.login },
+    ],
   })
   const ownCopy = () => member!.calendars.events.all().find(({ content }) => content.uid === uid)!.content
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T10:00:00` })
@@ -130,8 +134,9 @@ test('members see in their own calendar when another member has moved or deleted
   expect(ownCopy()).toMatchObject({ start: `${tomorrow}T15:00:00` })
 
   // Stalwart doesn't send the group a reply from a phone.
-  const replied = { anna: { participationStatus: 'accepted' } }
+  const replied = { anna: { participationStatus: 'accepted' }, ben: { participationStatus: 'declined' } }
   Object.assign(ownCopy(), applyOverride(ownCopy(), { 'participants/anna/participationStatus': 'accepted' }))
+  Object.assign(content, applyOverride(content, { 'participants/ben/participationStatus': 'declined' }))
   // The sequence stays the same when an occurrence is deleted.
   Object.assign(content, { title: 'Fire drill', updated: `${tomorrow}T00:00:00Z` })
   await updateCopiesFromGroup(asMember, group!.id)

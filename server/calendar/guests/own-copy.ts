@@ -147,7 +147,7 @@ async function updateCopy(
     return
   }
   if (copy) {
-    const patch = await patchFor(copy, meeting, actions, copies)
+    const patch = await patchFor(copy, guestIn(copy), meeting, actions, copies)
     return Object.keys(patch).length > 0 ? write(patch) : undefined
   }
   if (guest.participationStatus === 'declined') return
@@ -170,6 +170,7 @@ async function updateCopy(
  */
 async function patchFor(
   copy: JsonObject,
+  guest: JsonObject | undefined,
   meeting: JsonObject,
   actions: CalendarActions,
   copies: Snapshot,
@@ -178,7 +179,7 @@ async function patchFor(
   if (!hasOldSequence(copy, meeting) && Object.keys(changes).length === 0) return {}
   const members = membersFor(copy, meeting)
   const isReplyOld = REPLIED_MEMBERS.some((name) => name in changes)
-  const { participants } = isReplyOld ? members : withRepliesFrom(copy, members)
+  const { participants } = isReplyOld ? members : withRepliesFrom({ participants: { guest } }, members)
   const { recurrenceOverrides, ...series }: JsonObject = { ...members, participants }
   const patch = differences(copy, series, true)
   const hasOtherExceptions = isReplyOld || 'recurrenceOverrides' in changes
