@@ -284,7 +284,7 @@ test('adds the sender of a message to the contacts once', async ({ page }) => {
   await expect(page.getByText('Contact saved.')).toBeVisible()
   await card.click()
   await page.getByRole('button', { name: 'Open contact' }).click()
-  await expect(page.getByLabel('Contact details').getByRole('heading', { name: 'Harbour Street Books' })).toBeVisible()
+  await expect(page.getByRole('heading', { name: 'Harbour Street Books' })).toBeFocused()
 })
 
 test('imports a file into a new address book and exports it, and only deletes empty address books', async ({

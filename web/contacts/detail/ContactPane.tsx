@@ -72,10 +72,11 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   useStore(contacts.workspace.commands, ({ compose }) => compose)
   const actions = contactActions(contacts, contact)
   const heading = useRef<HTMLHeadingElement>(null)
-  // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first. On
-  // phones, the focus may be lost already, because the contact covers everything else.
+  // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first, or the
+  // navigation if another section has opened the contact. On phones, the focus may be lost already, because the contact
+  // covers everything else.
   useEffect(() => {
-    if (document.activeElement?.matches('body, .contact-list *')) heading.current?.focus({ preventScroll: true })
+    if (document.activeElement?.matches('body, nav *, .contact-list *')) heading.current?.focus({ preventScroll: true })
   }, [])
   return (
     <article ref={(pane) => (pane ? addToContextMenu(pane, () => menuItems(actions)) : undefined)}>
