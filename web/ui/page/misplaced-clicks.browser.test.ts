@@ -57,14 +57,20 @@ test('quick people archive one message after the other by its context menu', () 
   }
 })
 
-test('a slow double click on a folder in a dropdown list does not close the dialog around the list', () => {
-  document.body.innerHTML = '<dialog open><select><option>Travel</option></select></dialog>'
-  const [dialog, list] = [document.querySelector('dialog')!, document.querySelector('select')!]
+test.each([
+  ['a folder in a dropdown list', '<select><option>Travel</option></select>', 'input'],
+  ['"Open" in the file dialog', '<input type="file">', 'input'],
+  ['"Cancel" in the file dialog', '<input type="file">', 'cancel'],
+])('a slow double click on %s does not close the dialog below it', (_, html, type) => {
+  document.body.innerHTML = `<dialog open>${html}</dialog>`
+  const dialog = document.querySelector('dialog')!
+  const field = dialog.firstElementChild!
   const press = vi.fn()
   dialog.onclick = ({ target }) => target === dialog && press()
-  click(list, 1800)
-  // The menu belongs to the browser, so the page doesn't receive the first click.
-  list.dispatchEvent(new Event('input', { bubbles: true }))
+  click(field, 1800)
+  // The browser doesn't report the first click, only what was chosen.
+  window.dispatchEvent(new FocusEvent('blur'))
+  field.dispatchEvent(new Event(type, { bubbles: true }))
   dialog.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, pointerType: 'mouse', clientX: 1850 }))
   click(dialog, 1852)
   expect(press).not.toHaveBeenCalled()

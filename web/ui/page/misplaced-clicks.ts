@@ -38,7 +38,9 @@ export function ignoreMisplacedClicks(): void {
   let lastRelease: ClickPoint | undefined
   /** The field that was pressed last, whose popup may be open. */
   let popupField: Element | null = null
-  /** Reports what was chosen in the popup, but not where. */
+  /** Whether the window has lost the focus since the last press, such as to the file dialog of the browser. */
+  let hasLostFocus = false
+  /** Reports what was chosen in the popup or the file dialog, but not where. */
   let choice: Event | undefined
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
@@ -50,6 +52,7 @@ export function ignoreMisplacedClicks(): void {
   }
   const press = (event: MouseEvent) => {
     popupField = elementOf(event)?.closest(POPUP_FIELD) ?? null
+    hasLostFocus = false
     pressCount = isSlowDoubleClick(lastRelease, event) ? pressCount + 1 : 1
     isIgnored = last !== undefined && isMisplaced(last, event, pressCount)
     // The first field of the new dialog keeps the focus.
@@ -71,15 +74,19 @@ export function ignoreMisplacedClicks(): void {
     // The next click may have no "mousedown" event: that of a suggested recipient is canceled, to keep the focus.
     isIgnored = false
   }
-  const input = (event: Event) => {
-    if (event.target === popupField) choice = event
+  const choose = (event: Event) => {
+    const field = elementOf(event)
+    if (field === popupField || (hasLostFocus && field?.matches('[type="file"]'))) choice = event
   }
-  // When the popup has closed, the mouse is still where it was clicked.
+  const blur = () => {
+    hasLostFocus = true
+  }
+  // When the popup or the file dialog has closed, the mouse is still where it was clicked.
   const move = (event: PointerEvent) => {
     if (!choice || event.pointerType !== 'mouse') return
     const { clientX, clientY } = event
     lastRelease = { clientX, clientY, timeStamp: choice.timeStamp }
-    last = { ...clickOf(event), event: lastRelease, menu: popupField }
+    last = { ...clickOf(event), event: lastRelease, menu: elementOf(choice) }
     choice = undefined
   }
 
@@ -102,7 +109,10 @@ export function ignoreMisplacedClicks(): void {
   window.addEventListener('contextmenu', forget, true)
   window.addEventListener('mousedown', press, true)
   window.addEventListener('click', click, true)
-  window.addEventListener('input', input, true)
+  window.addEventListener('input', choose, true)
+  // For "Cancel" in the file dialog.
+  window.addEventListener('cancel', choose, true)
+  window.addEventListener('blur', blur)
   window.addEventListener('pointermove', move, true)
 }
 
