@@ -140,11 +140,12 @@ test('a stream can be opened again whenever its connection breaks, even if the s
 })
 
 test('delivers the reminders of a shared calendar that the user has selected, although Stalwart leaves them out', async () => {
-  const [owner, user] = [mail.account(anna.login), mail.account(ben.login)]
+  const [{ login, password }] = others as [typeof ann]
+  const [owner, user] = [mail.account(anna.login), mail.account(login)]
   const [calendar] = owner.calendars.calendars.all()
   calendar!.shareWith.set(user.id, allRights(CALENDAR_RIGHTS))
   const client = new Client(tavro.url)
-  await client.signIn(ben.login, ben.password)
+  await client.signIn(login, password)
 
   const start = Temporal.Now.plainDateTimeISO('UTC').add({ minutes: 10, seconds: 2 })
   // The owner has dismissed it already.
@@ -155,12 +156,22 @@ test('delivers the reminders of a shared calendar that the user has selected, al
     calendarIds: new Set([calendar!.id]),
     content: { ...flight, start: start.toString({ smallestUnit: 'second' }) },
   })
+  // The user is invited to this one, so it is also in their own calendar.
+  const meeting = {
+    ...flight,
+    uid: 'meeting',
+    start: start.subtract({ seconds: 1 }).toString({ smallestUnit: 'second' }),
+  }
+  for (const { calendars } of [owner, user])
+    calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content: meeting })
   const query = [
     ['accountId', owner.id],
+    ['accountId', user.id],
     ['selected', '1'],
   ]
   const listener = new EventStream(await open(client, 'api/calendar-alerts', query))
   expect(await listener.next()).toEqual(['ready', {}])
+  expect(await listener.next()).toMatchObject(['calendarAlert', { accountId: user.id, uid: 'meeting' }])
   const notice = { accountId: owner.id, id, uid: 'flight', recurrenceId: null, alertId: '1' }
   expect(await listener.next()).toMatchObject(['calendarAlert', notice])
   const detail = await client.get('api/calendar-alert-detail', { ...notice, recurrenceId: '', purpose: 'notify' })

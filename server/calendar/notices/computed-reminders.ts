@@ -45,7 +45,7 @@ export function isLeftOut(connection: JmapConnection, accountId: string): boolea
   return connection.isStalwart && !isOwn && !isGroupMember(connection, accountId)
 }
 
-interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
+interface WatchOptions extends Pick<Listener, 'accounts' | 'signal' | 'receive'> {
   /** For floating events in calendars without a time zone. */
   zone: string
   /** In milliseconds. Reminders that were due since then are passed on first. */
@@ -63,8 +63,9 @@ interface WatchOptions extends Pick<Listener, 'signal' | 'receive'> {
 export async function watchComputedReminders(
   connection: JmapConnection,
   accountId: string,
-  { signal, receive, zone, since, delivered, changed }: WatchOptions,
+  options: WatchOptions,
 ): Promise<void> {
+  const { signal, receive, zone, since, delivered, changed } = options
   const calendars = new CalendarsJmap(connection, accountId)
   let state: string | undefined
   for (let checked = Math.min(since, Date.now()); !signal.aborted; ) {
@@ -77,7 +78,8 @@ export async function watchComputedReminders(
     for (const { notice } of schedule?.reminders ?? []) {
       const { time } = notice
       if (time > now) next = Math.min(next, time)
-      else if (time > checked && !signal.aborted) await receive(notice)
+      else if (time > checked && !signal.aborted && !(await isInOwnCalendar(connection, notice, options)))
+        await receive(notice)
     }
     if (schedule && !signal.aborted) {
       checked = now
@@ -85,6 +87,21 @@ export async function watchComputedReminders(
     }
     await sleep(next - now, undefined, { signal }).catch(() => {})
   }
+}
+
+/** Whether the user is invited to a meeting in another calendar, and gets the same reminder from their own. */
+async function isInOwnCalendar(
+  connection: JmapConnection,
+  { accountId, uid, time }: DueNotice,
+  { accounts, zone }: WatchOptions,
+): Promise<boolean> {
+  const { primaryCalendarAccountId } = connection.session
+  if (!primaryCalendarAccountId || accountId === primaryCalendarAccountId) return false
+  if (!accounts.includes(primaryCalendarAccountId)) return false
+  const own = new CalendarsJmap(connection, primaryCalendarAccountId)
+  // If this fails, the reminder may be passed on twice.
+  const schedule = await readSchedule(own, zone).catch(() => undefined)
+  return schedule?.reminders.some(({ notice }) => notice.uid === uid && notice.time === time) ?? false
 }
 
 /**
