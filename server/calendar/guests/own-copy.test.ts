@@ -43,8 +43,10 @@ test('guests who change a meeting in the calendar of its organizer see the chang
       repeat: { mode: 'weekly', interval: 1, count: 3 },
     },
     attendees: [{ id: 'ben', name: '', email: ben.login, optional: false, organizer: false }],
+    reminder: { mode: 'before', minutes: 10 },
   })
   expect(ownCopy()).toMatchObject({ isOrigin: false, content: { uid, title: 'Board', start: '2032-05-03T10:00:00' } })
+  expect(ownCopy().content.alerts).toMatchObject({ 1: { trigger: { offset: '-PT10M' } } })
 
   const alerts = { 1: { '@type': 'Alert', trigger: { '@type': 'OffsetTrigger', offset: '-PT5M' } } }
   Object.assign(ownCopy().content, { alerts })

@@ -154,7 +154,10 @@ async function updateCopy(
   const { items } = await actions.calendars.calendars()
   const calendar = items.find(({ isDefault }) => isDefault) ?? items[0]
   if (!calendar) return
-  const filled = Object.fromEntries(Object.entries(membersFor(copy, meeting)).filter(([, value]) => value !== null))
+  // All other guests get the reminders of the organizer from Stalwart.
+  const { alerts = null } = meeting
+  const members = { ...membersFor({ alerts }, meeting), alerts }
+  const filled = Object.fromEntries(Object.entries(members).filter(([, value]) => value !== null))
   const event = { '@type': 'Event', uid, ...filled, calendarIds: { [calendar.id]: true } }
   await actions.create(event, { sendSchedulingMessages: false }, EVENT_WRITE_FAILURES)
 
