@@ -5,7 +5,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import { freePorts } from './daemon.ts'
@@ -205,6 +205,15 @@ test('rejects an OAuth response without the issuer if the server has announced t
     }
   })(tavro.url)
   await expect(signInByOAuth(withoutIssuer, ada.login, 'secret')).rejects.toThrow('400 {"code":"OAUTH_ISSUER"')
+})
+
+test('logs both OAuth issuers if the mail server has another one than the settings', async () => {
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  onTestFinished(() => log.mockRestore())
+  const oauth = { ...(await registerClient(mail)), issuer: `${mail.url}/` }
+  const client = new Client((await start([testServer(`${mail.url}/jmap/session`, { oauth })])).url)
+  expect((await client.post('api/oauth/start', { serverId: 'mail' })).status).toBe(502)
+  expect(log.mock.lastCall?.[0]).toContain(`issuer "${mail.url}", but the settings have "${mail.url}/"`)
 })
 
 test('accepts an address with a dictated period', async () => {

@@ -25,8 +25,12 @@ export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<O
   const { issuer, metadataUrl, scope } = oauthSettings(server)
   const data = objectOf(await fetchJson(server, metadataUrl, {}, fetcher))
   const methods = data.code_challenge_methods_supported
-  if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256'))
-    throw new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
+  if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256')) {
+    const failure = new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
+    if (data.issuer !== issuer)
+      failure.logMessage = `Server "${server.id}" has the OAuth issuer ${JSON.stringify(data.issuer)}, but the settings have "${issuer}".`
+    throw failure
+  }
   const scopes = data.scopes_supported
   if (
     Array.isArray(scopes) &&
