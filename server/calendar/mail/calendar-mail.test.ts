@@ -159,12 +159,14 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(earlier)).items).toMatchObject([{ canAnswer: false }])
   })
 
-  test('offers no update from an earlier invitation if the organizer has renamed the meeting since', async () => {
+  test('offers neither a response nor an update for an earlier invitation if the organizer has renamed the meeting since', async () => {
     const uid = crypto.randomUUID()
     const earlier = receive('REQUEST', vevent(uid, ['SUMMARY:Lunch']))
     mail.clock.advance(1000)
     const renamed = vevent(uid).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
-    await add(receive('REQUEST', renamed))
+    const newer = receive('REQUEST', renamed)
+    expect((await preview(earlier)).items).toMatchObject([{ canAnswer: !isStalwart }])
+    await add(newer)
     expect((await preview(earlier)).items).toMatchObject([
       { match: { isCurrent: true, canRespond: false }, reason: expect.stringContaining('in a newer message') },
     ])

@@ -63,13 +63,18 @@ async function readMessagesAbout(
   const sender = senderOf(objectIn(message, String(messageId)) ?? {})
   const senders = new Set([address(organizerOf(entry)), sender].filter(Boolean))
   const titles = new Set([entry.title, storedTitle].map((title) => shortText(title)))
+  // All programs name the event in the subject. The organizer may have renamed it since, but Stalwart also finds its UID,
+  // unless that is as long as those of Outlook.
+  const aboutEvent = [
+    ...Array.from(titles, (subject) => ({ subject })),
+    ...(mail.connection.isStalwart ? [{ text: shortText(entry.uid) }] : []),
+  ]
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
       conditions: [
         { operator: 'OR', conditions: Array.from(senders, (from) => ({ from })) },
-        // All programs name the event in the subject.
-        { operator: 'OR', conditions: Array.from(titles, (subject) => ({ subject })) },
+        { operator: 'OR', conditions: aboutEvent },
         { notKeyword: '$junk' },
       ],
     },
