@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test } from 'vitest'
 import { startMailServer } from '../../../mailserver/server.ts'
 import { anna } from '../../../mailserver/test-people.ts'
-import { connectionFor } from '../../jmap/testing.ts'
+import { connectionFor, withChanges } from '../../jmap/testing.ts'
 import { runForUser } from '../../lib/concurrency.ts'
 import { ReadOnlyJmap } from '../reading/read-only-jmap.ts'
 import { IdentityActions } from './identity-actions.ts'
@@ -135,6 +135,16 @@ test('stores the signatures of two senders that are saved at the same time', asy
   await Promise.all(saves)
   const mail = new ReadOnlyJmap(connection, accountId)
   expect(logos.map((_, index) => long.findFullSignature(mail, identities()[index]!.htmlSignature))).toEqual(logos)
+})
+
+test('the members of a group share its signature', () => {
+  const long = new LongSignatures(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32))
+  const member = (username: string) => {
+    const session = { ...connection.session, username, primaryAccountId: username }
+    return new ReadOnlyJmap(withChanges(connection, { session }), accountId)
+  }
+  const logo = `<img src="${png(20_000)}" alt="Logo">`
+  expect(long.findFullSignature(member('ben'), long.save(member('ada'), logo, []))).toBe(logo)
 })
 
 test.each([

@@ -56,7 +56,8 @@ export class LongSignatures implements ScopeStore {
   findFullSignature(mail: ReadOnlyJmap, shortened: string): string | undefined {
     if (!shortened.includes(MARKER)) return undefined
     try {
-      return this.#signatures(mail).find(({ standIn }) => standIn === shortened)?.html
+      const signatures = scopesOf(mail).flatMap((scope) => this.#signatures(scope))
+      return signatures.find(({ standIn }) => standIn === shortened)?.html
     } catch {
       // Messages can still be written, with the shortened signature.
       return undefined
@@ -69,10 +70,11 @@ export class LongSignatures implements ScopeStore {
    */
   save(mail: ReadOnlyJmap, html: string, storedSignatures: string[]): string {
     const standIn = shorten(html)
-    const others = this.#signatures(mail).filter(
+    const [scope] = scopesOf(mail)
+    const others = this.#signatures(scope).filter(
       (each) => each.standIn !== standIn && storedSignatures.includes(each.standIn),
     )
-    this.#files.write(scopeOf(mail), { signatures: [...others, { standIn, html }] })
+    this.#files.write(scope, { signatures: [...others, { standIn, html }] })
     return standIn
   }
 
@@ -80,8 +82,8 @@ export class LongSignatures implements ScopeStore {
     this.#files.move(from, to)
   }
 
-  #signatures(mail: ReadOnlyJmap): LongSignature[] {
-    return this.#files.read(scopeOf(mail))?.signatures ?? []
+  #signatures(scope: Scope): LongSignature[] {
+    return this.#files.read(scope)?.signatures ?? []
   }
 }
 
@@ -100,6 +102,11 @@ function shorten(html: string): string {
   return candidates.find((candidate) => Buffer.byteLength(candidate) <= SHORT_SIGNATURE_BYTES) ?? candidates.at(-1)!
 }
 
-function scopeOf({ connection, account }: ReadOnlyJmap): Scope {
-  return [connection.server.sessionUrl, connection.session.username, account.id]
+/** Where signatures of an account are stored. New ones are written to the first scope. */
+function scopesOf({ connection, account }: ReadOnlyJmap): [Scope, ...Scope[]] {
+  const { server, session } = connection
+  const personal: Scope = [server.sessionUrl, session.username, account.id]
+  if (account.id === session.primaryAccountId) return [personal]
+  // The members of a group share its signatures. Earlier versions stored them for each member.
+  return [[server.sessionUrl, account.id, account.id], personal]
 }
