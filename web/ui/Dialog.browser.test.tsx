@@ -82,6 +82,24 @@ test('Escape closes the dialog, and the focus returns to the opener', async () =
   expect(document.activeElement).toBe(opener.element())
 })
 
+test('the focus returns to the page if a dialog opens another one and closes first', async () => {
+  const page = (...titles: string[]) => (
+    <>
+      <button type="button">Share contact</button>
+      {titles.map((title) => (
+        <Dialog key={title} title={title} closeLabel="Close" onClose={vi.fn()}>
+          <p />
+        </Dialog>
+      ))}
+    </>
+  )
+  const screen = await render(page())
+  const opener = screen.getByRole('button', { name: 'Share contact' })
+  await opener.click()
+  for (const titles of [['Card'], ['Card', 'New message'], ['New message'], []]) await screen.rerender(page(...titles))
+  await expect.element(opener).toHaveFocus()
+})
+
 test('after a dialog was closed, people go on typing where they were', async () => {
   const page = (open: boolean) => (
     <>

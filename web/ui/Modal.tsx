@@ -7,6 +7,7 @@ import { opensKeyboard, TEXT_FIELD } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { useDialogScroll } from './use-dialog-scroll.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
+import { topModal } from './use-top-modal.ts'
 import './dialog.css'
 
 interface ModalProps {
@@ -94,17 +95,16 @@ let isReplacingDialog = false
  */
 function useModal(element: { current: HTMLDialogElement | null }, isHidden: boolean): { current: boolean } {
   const isShown = useRef(false)
-  const returnTarget = useRef<() => HTMLElement | null>(undefined)
   useLayoutEffect(() => {
+    const dialog = element.current!
     if (isHidden) {
-      returnTarget.current = undefined
+      returnTargets.delete(dialog)
       return
     }
     isShown.current = true
-    const dialog = element.current!
-    if (returnTarget.current) reopenInOrder(dialog)
+    if (returnTargets.has(dialog)) reopenInOrder(dialog)
     else {
-      returnTarget.current = focusReturnTarget(document.activeElement)
+      returnTargets.set(dialog, returnTarget())
       dialog.toggleAttribute('data-follows', isReplacingDialog)
       show(dialog)
     }
@@ -115,7 +115,7 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
       queueMicrotask(() => {
         isReplacingDialog = false
       })
-      const findTarget = returnTarget.current
+      const findTarget = returnTargets.get(dialog)
       const target = findTarget?.()
       if (!target?.matches(':disabled')) returnFocus(target)
       // If the dialog closes when its work ends, React only enables or removes the control after this.
@@ -123,6 +123,16 @@ function useModal(element: { current: HTMLDialogElement | null }, isHidden: bool
     }
   }, [element, isHidden])
   return isShown
+}
+
+/** For each dialog, finds the element that gets the focus when it closes. */
+const returnTargets = new WeakMap<HTMLElement, () => HTMLElement | null>()
+
+/** If the dialog that has opened the new one closes first, the focus returns to where it was before both. */
+function returnTarget(): () => HTMLElement | null {
+  const opener = topModal()
+  const findTarget = focusReturnTarget(document.activeElement)
+  return () => (opener.isConnected ? findTarget() : (returnTargets.get(opener)?.() ?? null))
 }
 
 function returnFocus(target: HTMLElement | null | undefined): void {
