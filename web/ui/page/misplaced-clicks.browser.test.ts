@@ -58,10 +58,11 @@ test('quick people archive one message after the other by its context menu', () 
 })
 
 test.each([
-  ['a folder in a dropdown list', '<select><option>Travel</option></select>', 'input'],
-  ['"Open" in the file dialog', '<input type="file">', 'input'],
-  ['"Cancel" in the file dialog', '<input type="file">', 'cancel'],
-])('a slow double click on %s does not close the dialog below it', (_, html, type) => {
+  ['a folder in a dropdown list', '<select><option>Travel</option></select>', 'input', 'pointermove'],
+  ['a day, without moving the mouse,', '<input type="date">', 'input', 'pointerdown'],
+  ['"Open" in the file dialog', '<input type="file">', 'input', 'pointermove'],
+  ['"Cancel" in the file dialog', '<input type="file">', 'cancel', 'pointermove'],
+])('a slow double click on %s does not close the dialog below it', (_, html, type, pointerEvent) => {
   document.body.innerHTML = `<dialog open>${html}</dialog>`
   const dialog = document.querySelector('dialog')!
   const field = dialog.firstElementChild!
@@ -71,7 +72,7 @@ test.each([
   // The browser doesn't report the first click, only what was chosen.
   window.dispatchEvent(new FocusEvent('blur'))
   field.dispatchEvent(new Event(type, { bubbles: true }))
-  dialog.dispatchEvent(new PointerEvent('pointermove', { bubbles: true, pointerType: 'mouse', clientX: 1850 }))
+  dialog.dispatchEvent(new PointerEvent(pointerEvent, { bubbles: true, pointerType: 'mouse', clientX: 1850 }))
   click(dialog, 1852)
   expect(press).not.toHaveBeenCalled()
   click(dialog, 1890)

@@ -82,7 +82,7 @@ export function ignoreMisplacedClicks(): void {
     hasLostFocus = true
   }
   // When the popup or the file dialog has closed, the mouse is still where it was clicked.
-  const move = (event: PointerEvent) => {
+  const locateChoice = (event: PointerEvent) => {
     if (!choice || event.pointerType !== 'mouse') return
     const { clientX, clientY } = event
     lastRelease = { clientX, clientY, timeStamp: choice.timeStamp }
@@ -113,7 +113,9 @@ export function ignoreMisplacedClicks(): void {
   // For "Cancel" in the file dialog.
   window.addEventListener('cancel', choose, true)
   window.addEventListener('blur', blur)
-  window.addEventListener('pointermove', move, true)
+  window.addEventListener('pointermove', locateChoice, true)
+  // Firefox reports no movement if the mouse rests during a double click.
+  window.addEventListener('pointerdown', locateChoice, true)
 }
 
 function clickOf(event: MouseEvent): Click {
