@@ -16,7 +16,7 @@ import type { ImagePreviewRegistry } from './image-previews.ts'
 import { InlineImage } from './inline-image.ts'
 import { LineAlignment, LineFormats } from './line-formats.ts'
 import { LineKeys } from './line-keys.ts'
-import { BulletedList, NumberedList } from './lists.ts'
+import { BulletedList, ListKeys, NumberedList } from './lists.ts'
 import { LostCaret } from './lost-caret.ts'
 import { PhoneKeyboards } from './phone-keyboards.ts'
 import { RowEnds } from './row-ends.ts'
@@ -53,6 +53,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
       heading: { levels: [2, 3] },
       bulletList: false,
       orderedList: false,
+      listKeymap: false,
       gapcursor: false,
       dropcursor: { color: 'var(--accent)', width: 2 },
       link: {
@@ -66,6 +67,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     AddressLinks,
     BulletedList,
     NumberedList,
+    ListKeys,
     TextStyleKit.configure({ textStyle: false, lineHeight: false }),
     ReadableTextStyle,
     LineAlignment,

@@ -9,6 +9,13 @@ test('typing continues in a list after Tab, also if the item cannot be indented'
   expect(written()).toBe('<ul><li>one<ul><li>two!</li></ul></li></ul>')
 })
 
+test('Tab leaves the text from the line below a list', async () => {
+  const { text } = await open('')
+  await text.click()
+  await userEvent.keyboard('- one{Enter}{Enter}{Tab}')
+  expect(text.element().contains(document.activeElement)).toBe(false)
+})
+
 test('Enter below an image in a list starts the next item, and ends the list only in an empty one', async () => {
   const { text, handle, written } = await open('<ol><li>Garden</li></ol>', { images: [picture('a')] })
   await userEvent.click(text.element().querySelector('li p')!)

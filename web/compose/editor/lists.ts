@@ -1,5 +1,5 @@
 import { InputRule, wrappingInputRule } from '@tiptap/core'
-import { BulletList, OrderedList } from '@tiptap/extension-list'
+import { BulletList, ListKeymap, OrderedList } from '@tiptap/extension-list'
 import { splitLines } from './split-lines.ts'
 
 /** The `list-style-type` for each `type` of an `ol` element. */
@@ -23,6 +23,13 @@ export const NumberedList = OrderedList.extend({
     // The page's style sheet has precedence over the attribute.
     const style = type && `list-style-type: ${STYLES[type]}`
     return ['ol', { ...HTMLAttributes, start: start === 1 ? null : start, style }, 0]
+  },
+})
+
+export const ListKeys = ListKeymap.extend({
+  addKeyboardShortcuts() {
+    // Tiptap would move the line below a list into the last item, from where Tab can't lead to the buttons.
+    return { ...this.parent?.(), Tab: () => false }
   },
 })
 
