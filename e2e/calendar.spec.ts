@@ -254,6 +254,14 @@ test('a printed calendar contains only the days on the screen', async ({ page })
   }
 })
 
+test('the agenda is printed to its end', async ({ page }) => {
+  await page.getByRole('button', { name: 'Agenda', exact: true }).click()
+  await page.setViewportSize({ width: 800, height: 400 })
+  await page.emulateMedia({ media: 'print' })
+  const timeline = page.getByRole('region', { name: 'Agenda timeline' })
+  expect(await timeline.evaluate((element) => element.scrollHeight - element.clientHeight)).toBe(0)
+})
+
 test('an event is printed to its end, with all guests', async ({ page }) => {
   await page.getByRole('button', { name: 'Month', exact: true }).click()
   await page.getByRole('button', { name: 'New Event' }).click()
