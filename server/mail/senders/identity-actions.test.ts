@@ -137,14 +137,18 @@ test('stores the signatures of two senders that are saved at the same time', asy
   expect(logos.map((_, index) => long.findFullSignature(mail, identities()[index]!.htmlSignature))).toEqual(logos)
 })
 
-test('the members of a group share its signature', () => {
+test.each([
+  ['', 'ada'],
+  [', also if an earlier version has stored it', accountId],
+])('the members of a group share its signature%s', (_, primaryAccountId) => {
   const long = new LongSignatures(mkdtempSync(join(tmpdir(), 'tavro-')), randomBytes(32))
-  const member = (username: string) => {
-    const session = { ...connection.session, username, primaryAccountId: username }
+  const member = (username: string, primaryAccountId = username) => {
+    const session = { ...connection.session, username, primaryAccountId }
     return new ReadOnlyJmap(withChanges(connection, { session }), accountId)
   }
   const logo = `<img src="${png(20_000)}" alt="Logo">`
-  expect(long.findFullSignature(member('ben'), long.save(member('ada'), logo, []))).toBe(logo)
+  const shortened = long.save(member('ada', primaryAccountId), logo, [])
+  expect(['ada', 'ben'].map((name) => long.findFullSignature(member(name), shortened))).toEqual([logo, logo])
 })
 
 test.each([

@@ -55,9 +55,15 @@ export class LongSignatures implements ScopeStore {
   /** Returns the full signature for a shortened one from the mail server, or undefined if it isn't shortened. */
   findFullSignature(mail: ReadOnlyJmap, shortened: string): string | undefined {
     if (!shortened.includes(MARKER)) return undefined
+    const scope = scopeOf(mail)
+    const findIn = (each: Scope) => this.#signatures(each).find(({ standIn }) => standIn === shortened)?.html
     try {
-      const signatures = scopesOf(mail).flatMap((scope) => this.#signatures(scope))
-      return signatures.find(({ standIn }) => standIn === shortened)?.html
+      const signature = findIn(scope)
+      if (signature !== undefined) return signature
+      // Earlier versions stored the signatures of a group for each member.
+      const earlierScope: Scope = [scope[0], mail.connection.session.username, scope[2]]
+      this.#files.move(earlierScope, scope)
+      return findIn(scope) ?? findIn(earlierScope)
     } catch {
       // Messages can still be written, with the shortened signature.
       return undefined
@@ -70,7 +76,7 @@ export class LongSignatures implements ScopeStore {
    */
   save(mail: ReadOnlyJmap, html: string, storedSignatures: string[]): string {
     const standIn = shorten(html)
-    const [scope] = scopesOf(mail)
+    const scope = scopeOf(mail)
     const others = this.#signatures(scope).filter(
       (each) => each.standIn !== standIn && storedSignatures.includes(each.standIn),
     )
@@ -102,11 +108,9 @@ function shorten(html: string): string {
   return candidates.find((candidate) => Buffer.byteLength(candidate) <= SHORT_SIGNATURE_BYTES) ?? candidates.at(-1)!
 }
 
-/** Where signatures of an account are stored. New ones are written to the first scope. */
-function scopesOf({ connection, account }: ReadOnlyJmap): [Scope, ...Scope[]] {
+/** The members of a group share its signatures. */
+function scopeOf({ connection, account }: ReadOnlyJmap): Scope {
   const { server, session } = connection
-  const personal: Scope = [server.sessionUrl, session.username, account.id]
-  if (account.id === session.primaryAccountId) return [personal]
-  // The members of a group share its signatures. Earlier versions stored them for each member.
-  return [[server.sessionUrl, account.id, account.id], personal]
+  const owner = account.id === session.primaryAccountId ? session.username : account.id
+  return [server.sessionUrl, owner, account.id]
 }
