@@ -74,6 +74,8 @@ export const MAX_SELECTED = 200
 export class Contacts extends Store<ContactsState> {
   readonly workspace: Workspace
   readonly list: PagedList<ContactSummary, ContactPage>
+  /** The contact that the user has opened in another section. */
+  requestedId = ''
   /** Whether contacts have changed since the open one was loaded. */
   #isOutdated = false
   /** The number of automatic attempts to load the address books. */
@@ -320,6 +322,7 @@ export class Contacts extends Store<ContactsState> {
     if (!source) return undefined
     const openContact: WorkspaceCommands['openContact'] = (accountId, id, uid) => {
       if (source.accounts.some((account) => account.id === accountId)) this.showAccount(accountId, NO_FILTERS)
+      this.requestedId = id
       this.openById({ accountId, id, uid })
       navigation.show('contacts')
     }

@@ -73,10 +73,14 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
   const actions = contactActions(contacts, contact)
   const heading = useRef<HTMLHeadingElement>(null)
   // Move the focus to the opened contact. Otherwise, keyboard users would have to pass the rest of the list first, or the
-  // navigation if another section has opened the contact. On phones, the focus may be lost already, because the contact
-  // covers everything else.
+  // navigation if they come from another section. On phones, the focus may be lost already, because the contact covers
+  // everything else.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs only when the contact opens
   useEffect(() => {
-    if (document.activeElement?.matches('body, nav *, .contact-list *')) heading.current?.focus({ preventScroll: true })
+    const { activeElement } = document
+    const isFromSection = contacts.requestedId === contact.id && activeElement?.matches('nav *')
+    if (isFromSection || activeElement?.matches('body, .contact-list *'))
+      heading.current?.focus({ preventScroll: true })
   }, [])
   return (
     <article ref={(pane) => (pane ? addToContextMenu(pane, () => menuItems(actions)) : undefined)}>
