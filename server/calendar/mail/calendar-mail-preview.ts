@@ -34,7 +34,7 @@ const NEWER_MESSAGE_REASON =
   'The organizer has changed or cancelled this meeting in a newer message. Open that message to respond.'
 const CHANGED_OCCURRENCES_REASON =
   'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
-/** The calendar can't add the series any more once it has a single date of it. */
+/** The calendar can't add or update the series any more once it has a single date of it, or a newer version of one. */
 const SERIES_FIRST_REASON =
   'An earlier message contains the whole series. If you want all its dates, open that one first.'
 
@@ -63,10 +63,10 @@ export async function calendarMailPreview(
   const addresses = calendars && hasRequest ? respondingAddresses(calendars) : new Set<string>()
   const items = entries.map(async (entry) => {
     await yieldToEventLoop()
-    const { stored, ...found } = calendars
+    const found = calendars
       ? await findOptions(calendars, entry, entries, addresses)
       : { canAdd: false, canAnswer: false, match: null, reason: '' }
-    const options = await withOtherMessages(mail, messageId, entry, found)
+    const { stored, ...options } = await withOtherMessages(mail, messageId, entry, found)
     await yieldToEventLoop()
     const complete = withStoredRule(entry, stored)
     const visible =
@@ -116,7 +116,9 @@ async function withOtherMessages(
   if (!isOffer(entry, options)) return options
   const change = await newerChange(mail, messageId, entry, options.match?.event.title)
   if (change) return optionsAfter(change, options)
-  const isSeriesOpen = options.canAdd && entry.recurrenceId && (await followsSeries(mail, messageId, entry))
+  const { canAdd, stored } = options
+  const needsSeries = Boolean(entry.recurrenceId) && (canAdd || stored?.series !== undefined)
+  const isSeriesOpen = needsSeries && (await followsSeries(mail, messageId, entry, stored?.series))
   return isSeriesOpen ? { ...options, reason: SERIES_FIRST_REASON } : options
 }
 

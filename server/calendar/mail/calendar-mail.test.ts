@@ -194,7 +194,7 @@ describe.each(servers)('$name', (server) => {
     ['guests', 'anna@', true],
     ['members of a mailing list', 'quartet@', false],
   ])(
-    'tells %s to open an earlier invitation to the series before one to a single date',
+    'tells %s to open an earlier message about the series before one about a single date',
     async (_, guest, canAnswer) => {
       const uid = crypto.randomUUID()
       const invite = (lines: string[], day: number) =>
@@ -204,12 +204,19 @@ describe.each(servers)('$name', (server) => {
             line.replace('anna@', guest).replace('DTSTAMP:20320101', `DTSTAMP:2032010${day}`),
           ),
         )
-      invite([weekly], 1)
+      const recurrenceId = 'RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'
+      const reason = expect.stringContaining('whole series')
+      const series = invite([weekly], 1)
       mail.clock.advance(1000)
-      const date = invite(['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'], 2)
-      expect((await preview(date)).items).toMatchObject([
-        { canAnswer, reason: expect.stringContaining('whole series') },
-      ])
+      // Other mail servers don't search calendar files, and the subject has the title of the series.
+      const date = invite([recurrenceId, ...(isStalwart ? ['SUMMARY:Concert'] : [])], 2)
+      expect((await preview(date)).items).toMatchObject([{ canAnswer, reason }])
+
+      await add(series)
+      invite([weekly, 'SEQUENCE:1'], 3)
+      mail.clock.advance(1000)
+      const nextDate = invite([recurrenceId, 'SEQUENCE:2', 'LOCATION:Hall'], 4)
+      expect((await preview(nextDate)).items).toMatchObject([{ match: { isCurrent: false }, reason }])
     },
   )
 

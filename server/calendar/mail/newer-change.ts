@@ -14,6 +14,8 @@ import { senderOf } from './replies-in-mail.ts'
 import { updateTimeOf } from './versions.ts'
 
 const MAX_MESSAGES = 20
+/** A longer UID is folded in calendar files (RFC 5545, section 3.1), so that searches don't find it. */
+const MAX_UID_LENGTH = 71
 const PROPERTIES = ['id', 'from', 'sentAt', AUTH_HEADER]
 
 /** What has changed: the entry itself, only single occurrences of it, or the series to which it belongs. */
@@ -41,11 +43,22 @@ export async function newerChange(
   return occurrences.includes(undefined) ? 'series' : undefined
 }
 
-/** Whether an earlier message than this one invites to the series to which its occurrence belongs. */
-export async function followsSeries(mail: ReadOnlyJmap, messageId: unknown, occurrence: JsonObject): Promise<boolean> {
+/**
+ * Whether an earlier message than this one invites to the series to which its occurrence belongs, or changes the one
+ * that the calendar already has.
+ */
+export async function followsSeries(
+  mail: ReadOnlyJmap,
+  messageId: unknown,
+  occurrence: JsonObject,
+  stored: JsonObject | undefined,
+): Promise<boolean> {
   const messages = await readMessagesAbout(mail, messageId, occurrence)
   const entries = await readEntries(mail, messages.slice(messages.indexOf(messageId) + 1))
-  return entries.some((other) => isSameMeeting(other, occurrence) && methodOf(other) === 'request' && isSeries(other))
+  const isNew = (series: JsonObject) => !stored || Number(series.sequence ?? 0) > Number(stored.sequence ?? 0)
+  return entries.some(
+    (other) => isSameMeeting(other, occurrence) && methodOf(other) === 'request' && isSeries(other) && isNew(other),
+  )
 }
 
 const isSameMeeting = (one: JsonObject, other: JsonObject) =>
@@ -63,18 +76,19 @@ async function readMessagesAbout(
   const sender = senderOf(objectIn(message, String(messageId)) ?? {})
   const senders = new Set([address(organizerOf(entry)), sender].filter(Boolean))
   const titles = new Set([entry.title, storedTitle].map((title) => shortText(title)))
-  // All programs name the event in the subject. The organizer may have renamed it since, but Stalwart also finds its UID,
-  // unless that is as long as those of Outlook.
-  const aboutEvent = [
-    ...Array.from(titles, (subject) => ({ subject })),
-    ...(mail.connection.isStalwart ? [{ text: shortText(entry.uid) }] : []),
-  ]
+  // All programs name the event in the subject. The organizer may have renamed it since, and an occurrence can have
+  // another title than its series, but Stalwart also finds the UID in calendar files. With both conditions, it would
+  // overlook messages: it evaluates "OR" incorrectly if a title has several words.
+  const aboutEvent =
+    mail.connection.isStalwart && String(entry.uid).length <= MAX_UID_LENGTH
+      ? { text: entry.uid }
+      : { operator: 'OR', conditions: Array.from(titles, (subject) => ({ subject })) }
   const query = mail.call('Email/query', {
     filter: {
       operator: 'AND',
       conditions: [
         { operator: 'OR', conditions: Array.from(senders, (from) => ({ from })) },
-        { operator: 'OR', conditions: aboutEvent },
+        aboutEvent,
         { notKeyword: '$junk' },
       ],
     },
