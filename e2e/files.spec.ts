@@ -137,6 +137,7 @@ test('uploads continue in the background, even two at the same time, and report 
   await bars.last().getByRole('button', { name: 'Show upload' }).click()
   await expect(page.getByRole('dialog').getByText('3 of 3 files saved')).toBeVisible()
   await button(page, 'Done').click()
+  await expect(page.locator('.message-row').first()).toBeFocused()
   await expect(bars).toHaveCount(1)
   await button(page, 'Show upload').click()
   await button(page, 'Done').click()

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom'
 import type { Progress } from '../lib/task.ts'
 import { addBackgroundWork } from '../lib/unsaved-work.ts'
 import { ProgressLine } from './ProgressLine.tsx'
+import { usePreviousFocus } from './use-previous-focus.ts'
 import './floating-bar.css'
 import './aside-bar.css'
 
@@ -31,11 +32,19 @@ interface AsideBarProps extends Pick<Aside, 'showLabel'> {
 /** Shows the progress of a dialog that was put aside. */
 export function AsideBar({ label, status, progress, hasUnsavedWork, showLabel, onShow, onLeave }: AsideBarProps) {
   const leave = useEffectEvent(onLeave)
+  const { onFocus, restoreFocus } = usePreviousFocus()
   useEffect(() => (hasUnsavedWork ? addBackgroundWork(() => leave()) : undefined), [hasUnsavedWork])
   return createPortal(
     <section className="floating-bar aside-bar" aria-label={label}>
       <ProgressLine label={label} status={status} progress={progress} />
-      <button type="button" onClick={onShow}>
+      <button
+        type="button"
+        onFocus={onFocus}
+        onClick={(event) => {
+          restoreFocus(event)
+          onShow()
+        }}
+      >
         {showLabel}
       </button>
     </section>,
