@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { testWorkspace } from '../workspace/test-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
@@ -19,4 +20,21 @@ test('screen readers announce each message that was moved to Trash, though the t
   moveToTrash()
   await expect.poll(() => first.isConnected).toBe(false)
   await expect.element(text).toBeInTheDocument()
+})
+
+test('a notice in the footer of a list does not take the focus from the button there', async () => {
+  const page = (notice: string) => (
+    <div id="root">
+      <footer className="list-footer">
+        <button type="button">Uploads</button>
+      </footer>
+      <div className={notice} data-dock="strip" />
+    </div>
+  )
+  const screen = await render(page('toast'))
+  await userEvent.tab()
+  await screen.rerender(page('toast visible'))
+  // The browser takes the focus from hidden elements in the next frame.
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  await expect.element(screen.getByRole('button', { name: 'Uploads' })).toHaveFocus()
 })
