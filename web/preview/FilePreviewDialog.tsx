@@ -164,7 +164,8 @@ function MediaFile({ kind, name, blob }: { kind: 'image' | 'audio' | 'video'; na
           {actualSize ? 'Fit image' : 'Actual size'}
         </button>
       </Toolbar>
-      <div className="image-area">
+      {/* In Safari, the keyboard only scrolls what can have the focus. */}
+      <div className="image-area" tabIndex={actualSize ? 0 : undefined}>
         <ImagePreview
           url={url}
           alt={name}

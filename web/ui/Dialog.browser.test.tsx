@@ -144,6 +144,20 @@ test('dialogs that were hidden with the page reopen with their state, in the sam
   await expect.element(screen.getByLabelText('Text')).toHaveValue('On the boat')
 })
 
+test('the keyboard scrolls a long text, whichever button has the focus', async () => {
+  await render(
+    <Dialog title="Meeting" closeLabel="Close event" onClose={vi.fn()}>
+      <p style={{ height: 5000 }}>Agenda</p>
+    </Dialog>,
+  )
+  const body = document.querySelector<HTMLElement>('.dialog-body')!
+  body.style.overflow = 'auto'
+  await userEvent.keyboard('{PageDown}')
+  await expect.poll(() => body.scrollTop).toBeGreaterThan(0)
+  await userEvent.keyboard('{Tab}{PageUp}')
+  await expect.poll(() => body.scrollTop).toBe(0)
+})
+
 test('a busy dialog stays open', async () => {
   confirmMock.mockClear()
   const end = enableBackdropClose()

@@ -5,7 +5,7 @@ import { keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { focusReturnTarget } from './focus-return-target.ts'
 import { opensKeyboard, TEXT_FIELD } from './focusable.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
-import { useDialogScroll } from './use-dialog-scroll.ts'
+import { scrollByKey, useDialogScroll } from './use-dialog-scroll.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
 import { topModal } from './use-top-modal.ts'
 import './dialog.css'
@@ -57,8 +57,10 @@ export function Modal({ labelledBy, onClose, busy = false, isHidden = false, rol
   }
   const keyDown = (event: KeyboardEvent<HTMLDialogElement>) => {
     // React also passes on key events of dialogs that were opened from this one.
-    if (event.key !== 'Escape' || !event.currentTarget.contains(event.target as Node)) return
+    if (!event.currentTarget.contains(event.target as Node)) return
     if (event.defaultPrevented || isComposing(event.nativeEvent)) return
+    scrollByKey(event)
+    if (event.key !== 'Escape') return
     // Browsers let a dialog cancel one Escape only, and close it on the second one.
     event.preventDefault()
     close()

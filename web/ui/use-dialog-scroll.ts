@@ -1,4 +1,7 @@
-import { type RefObject, useEffect } from 'react'
+import { type KeyboardEvent, type RefObject, useEffect } from 'react'
+
+/** How far these keys scroll, as a share of the visible height. */
+const SCROLL_KEYS: Record<string, number> = { ArrowDown: 0.1, ArrowUp: -0.1, PageDown: 0.9, PageUp: -0.9 }
 
 /**
  * In a low window, the whole dialog scrolls, including its title, and otherwise only its body. Keeps the position when
@@ -25,4 +28,16 @@ export function useDialogScroll(element: RefObject<HTMLDialogElement | null>): v
     window.addEventListener('resize', restore, { signal })
     return () => end.abort()
   }, [element])
+}
+
+/**
+ * Scrolls the body while the dialog itself or a button around the body has the focus. Browsers would only do that after
+ * Tab has moved the focus into the body, and in Safari it can't go there if the body contains nothing but text.
+ */
+export function scrollByKey({ key, target, currentTarget: dialog }: KeyboardEvent<HTMLDialogElement>): void {
+  const share = SCROLL_KEYS[key]
+  const body = dialog.querySelector('.dialog-body')
+  const element = target as Element
+  if (!share || !body || body.contains(element) || !element.matches('dialog, button')) return
+  body.scrollBy(0, share * body.clientHeight)
 }
