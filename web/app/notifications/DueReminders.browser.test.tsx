@@ -44,6 +44,16 @@ function serve(task: DueReminder['about']): void {
 
 beforeEach(() => serve(about))
 
+// First, because the cards are loaded only once.
+test('shows when an event starts in browsers without Temporal, such as Safari', async () => {
+  Reflect.deleteProperty(globalThis, 'Temporal')
+  const event = { ...about, kind: 'event' } as DueReminder['about']
+  serve(event)
+  const page = await render(<DueReminders signedIn={[notifierOf('anna')]} />)
+  broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about: event } })
+  await expect.element(page.getByText('2032')).toBeVisible()
+})
+
 test.each([
   ['the owner of a shared calendar is signed in as well', ['anna', 'ben']],
   ['two people who share a calendar are signed in', ['cy', 'ben']],

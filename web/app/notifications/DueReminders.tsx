@@ -5,14 +5,15 @@ import {
   onReminderBroadcast,
   reminderKey,
 } from '../../api/reminder-notices.ts'
+import { loadTemporal } from '../../lib/temporal.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
 import type { ConnectionNotifier } from './connection-notifier.ts'
 import { storeShownReminders } from './reminders-before-reload.ts'
 
-const DueReminderCards = lazyComponent(
-  () => import('./DueReminderCards.tsx').then((module) => module.DueReminderCards),
-  'A reminder is due...',
-)
+const DueReminderCards = lazyComponent(async () => {
+  const [module] = await Promise.all([import('./DueReminderCards.tsx'), loadTemporal()])
+  return module.DueReminderCards
+}, 'A reminder is due...')
 
 /** Limits how much of the page an event series from someone else can cover. */
 const MAX_REMINDERS = 20
