@@ -135,6 +135,7 @@ test('restores a backup of an account into an empty one without changes', async 
 
 test('imports chats from Gmail, which have no date themselves, with the date in the MBOX file', async ({ page }) => {
   const importing = await openTransfer(page, 'chats@tavro.test', 'Import mail')
+  await expect(importing).toBeFocused()
   const chat = 'X-Gmail-Labels: Chat\r\nFrom: Ann <ann@gmail.example>\r\n\r\nNo good wifi\r\n'
   const buffer = Buffer.from(`From 1529555944956622147@xxx Wed Mar 23 01:57:00 +0000 2016\r\n${chat}`)
   const file = { name: 'All mail.mbox', mimeType: 'application/mbox', buffer }

@@ -114,7 +114,7 @@ export function RunDialog(props: RunDialogProps) {
                 // The button gets the focus at the end, which keeps some screen readers from announcing the result.
                 <button
                   type="button"
-                  data-autofocus={hasStarted || undefined}
+                  data-autofocus={(hasStarted && !aside) || undefined}
                   aria-describedby={statusId}
                   onClick={leave}
                 >
