@@ -2,7 +2,7 @@ import { type OverridePatch, overridesOf, takesPlace } from '../../../shared/cal
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import type { JmapConnection } from '../../jmap/connection.ts'
 import { maxObjectsPerCall } from '../../jmap/limits.ts'
-import { perSignIn } from '../../jmap/per-sign-in.ts'
+import { perUser } from '../../jmap/per-sign-in.ts'
 import { isIdList, objectsIn } from '../../jmap/responses.ts'
 import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
@@ -32,7 +32,7 @@ interface Progress {
   reminded: Set<string>
 }
 
-const progressOf = perSignIn((): Progress => ({ checked: new Map(), reminded: new Set() }))
+const progressOf = perUser((): Progress => ({ checked: new Map(), reminded: new Set() }))
 
 /**
  * Completes exceptions that others have created on Stalwart. If an organizer changes an occurrence, it loses its

@@ -4,6 +4,7 @@ import { anna } from '../../../mailserver/test-people.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { CalendarAlertNotice } from '../../../shared/calendar/reminders.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { linkSignIns } from '../../jmap/per-sign-in.ts'
 import type { Fetcher } from '../../jmap/protocol.ts'
 import { withChanges } from '../../jmap/testing.ts'
 import { NO_REMINDER, reminderSummary } from '../entries/calendar-alerts.ts'
@@ -451,6 +452,18 @@ describe('Stalwart: occurrences that an organizer has changed', () => {
     const [changed, none, replied, later, canceled] = remindersOfDates(id)
     expect([changed, replied, later, canceled]).toEqual([...Array(3).fill(alerts('-PT5M')), undefined])
     expect(reminderSummary({ alerts: none })).toMatchObject({ mode: 'none' })
+  })
+
+  test('get no reminders again on another device after the user has removed them on a phone', async () => {
+    const otherDevice = withChanges(connection, { session: { ...connection.session } })
+    linkSignIns([connection.session, otherDevice.session])
+    const id = invited({ [first]: moved })
+    await completeExceptions(connection, accountId)
+    const event = calendars.events.get(id)!
+    const { content } = event
+    Object.assign(event, { isOrigin: false, content: { ...content, recurrenceOverrides: { [first]: moved } } })
+    await completeExceptions(otherDevice, accountId)
+    expect(remindersOfDates(id)).toEqual([undefined])
   })
 
   test('get reminders even if another meeting cannot be written', async () => {
