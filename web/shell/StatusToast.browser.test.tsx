@@ -22,11 +22,12 @@ test('screen readers announce each message that was moved to Trash, though the t
   await expect.element(text).toBeInTheDocument()
 })
 
-test('a notice in the footer of a list does not take the focus from the button there', async () => {
+test('a notice in the footer of a list leaves the focus at the button there, and the number of results to screen readers', async () => {
   const page = (notice: string) => (
     <div id="root">
       <footer className="list-footer">
         <button type="button">Uploads</button>
+        <span role="status">3 files</span>
       </footer>
       <div className={notice} data-dock="strip" />
     </div>
@@ -37,4 +38,5 @@ test('a notice in the footer of a list does not take the focus from the button t
   // The browser takes the focus from hidden elements in the next frame.
   await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
   await expect.element(screen.getByRole('button', { name: 'Uploads' })).toHaveFocus()
+  await expect.element(screen.getByRole('status')).toHaveTextContent('3 files')
 })
