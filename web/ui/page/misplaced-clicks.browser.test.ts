@@ -79,6 +79,20 @@ test.each([
   expect(press).toHaveBeenCalledOnce()
 })
 
+test('a click soon after a choice counts, even if the page was busy while the mouse moved there', () => {
+  document.body.innerHTML = '<dialog open><select><option>Travel</option></select><button>Save</button></dialog>'
+  const [list, save] = [document.querySelector('select')!, document.querySelector('button')!]
+  const press = vi.fn()
+  save.onclick = press
+  click(list, 1900)
+  list.dispatchEvent(new Event('input', { bubbles: true }))
+  const mouse = { bubbles: true, pointerType: 'mouse' }
+  const coalescedEvents = [1950, 2150].map((clientX) => new PointerEvent('pointermove', { ...mouse, clientX }))
+  save.dispatchEvent(new PointerEvent('pointermove', { ...mouse, clientX: 2150, coalescedEvents }))
+  click(save, 2150)
+  expect(press).toHaveBeenCalledOnce()
+})
+
 test('a slow double click on a suggested recipient does not hit what is below', () => {
   document.body.innerHTML = '<div role="listbox"><p role="option">Ada</p></div><button>Bold</button>'
   const [list, bold] = [document.querySelector('div')!, document.querySelector('button')!]

@@ -84,7 +84,8 @@ export function ignoreMisplacedClicks(): void {
   // When the popup or the file dialog has closed, the mouse is still where it was clicked.
   const locateChoice = (event: PointerEvent) => {
     if (!choice || event.pointerType !== 'mouse') return
-    const { clientX, clientY } = event
+    // On slow computers, the event may only arrive when people press the next button.
+    const { clientX, clientY } = event.getCoalescedEvents?.()[0] ?? event
     lastRelease = { clientX, clientY, timeStamp: choice.timeStamp }
     last = { ...clickOf(event), event: lastRelease, menu: elementOf(choice) }
     choice = undefined
