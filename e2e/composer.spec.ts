@@ -225,6 +225,8 @@ test('the keyboard removes one file after the other, also if the draft is saved'
   const files = ['One', 'Two', 'Three'].map((name) => ({ name, mimeType: 'text/plain', buffer: Buffer.from(name) }))
   await composer.getByLabel('Choose attachments').setInputFiles(files)
   await expect.poll(savedFiles).toHaveLength(3)
+  // Screen readers announce the end of an upload, but no other automatic save.
+  await expect(composer.getByText('Saved to Drafts')).not.toHaveAttribute('aria-live')
   // Otherwise, the browser assumes a mouse.
   await page.keyboard.press('Tab')
   await composer.getByRole('button', { name: 'Remove Two' }).press('Enter', HUMAN_PRESS)

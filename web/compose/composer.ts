@@ -31,7 +31,7 @@ export interface ComposerState extends SendTime {
   record: InTabDraft | null
   /** The draft is being opened or saved. */
   busy: boolean
-  /** The last save was automatic. */
+  /** The last save was automatic, and not the end of an upload, for which people wait. */
   isAutosaved: boolean
   /** Close when everything is saved. */
   closing: boolean

@@ -136,7 +136,9 @@ function applySavedDraft(composer: Composer, request: DraftRequest, response: Sa
   const draft = { ...record.draft, id, requiresNewRevision, submissionPending, attachments: files.current }
   const saved = draftFingerprint({ ...request, attachments: files.saved })
   const status = draftFingerprint(draft) === saved ? 'Saved to Drafts' : 'Unsaved changes'
-  composer.setRecord({ ...record, draft, saved, savedAt: Date.now() }, { busy: false, status: warning ?? status })
+  const isAutosaved = composer.state.isAutosaved && !request.attachments.some(({ uploadId }) => uploadId)
+  const changes = { busy: false, isAutosaved, status: warning ?? status }
+  composer.setRecord({ ...record, draft, saved, savedAt: Date.now() }, changes)
   closeIfRequested(composer)
 }
 
