@@ -25,7 +25,7 @@ test('the second click of a double click on "Save event" does not show another w
   weeks.scrollLeft = 200
   await expect.poll(() => weeks.scrollLeft).toBe(100)
   expect(showWeek).not.toHaveBeenCalled()
-  // Whoever wants to see another week presses again.
+  // After any key, a press is no longer the second one of a double click.
   window.dispatchEvent(new KeyboardEvent('keydown', { key: 'Shift' }))
   press(weeks)
   weeks.scrollLeft = 200

@@ -34,7 +34,7 @@ const NEWER_MESSAGE_REASON =
   'The organizer has changed or cancelled this meeting in a newer message. Open that message to respond.'
 const CHANGED_OCCURRENCES_REASON =
   'The organizer has changed or cancelled single dates in newer messages. Respond here first, then open those messages.'
-/** The calendar can't add or update the series any more once it has a single date of it, or a newer version of one. */
+/** The calendar can no longer add or update the series once it has a single date of it, or a newer version of one. */
 const SERIES_FIRST_REASON =
   'An earlier message contains the whole series. If you want all its dates, open that one first.'
 
