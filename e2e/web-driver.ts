@@ -71,8 +71,11 @@ export class DrivenPage {
     return (await this.#connection.send('run', { script: `return (${script})(...arguments)`, args })) as Result
   }
 
-  click(selector: string, name: string): Promise<void> {
-    return this.#actOn('click', selector, name)
+  async click(selector: string, name: string): Promise<void> {
+    await this.#actOn('click', selector, name)
+    // WebDriver opens no list, so the page doesn't see the mouse move from there to the next button. It would take a quick
+    // click on that one for the second half of a double click in the list.
+    if (selector === 'option') await wait(1000)
   }
 
   /** Types into a field, or selects the files with these paths, one per line. */
