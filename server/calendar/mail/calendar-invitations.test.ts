@@ -344,6 +344,26 @@ describe.each(servers)('$name', (server) => {
     expect(starts).toEqual(['2032-03-20T20:00:00', start])
   })
 
+  test.runIf(isStalwart)('replies to the right occurrence if it was moved to another time zone', async () => {
+    const moved = {
+      start: '2032-05-10T05:00:00',
+      timeZone: 'America/New_York',
+      title: 'Plans abroad',
+      duration: 'PT1H',
+    }
+    const uid = await meeting({
+      recurrenceRule: { frequency: 'weekly', count: 3 },
+      recurrenceOverrides: {
+        '2032-05-10T10:00:00': { ...moved, organizerCalendarAddress: `mailto:${ben.login}`, participants: guests() },
+      },
+    })
+    const { view } = await open(uid, 'occurrence', moved.start)
+    if (!view.available) throw new Error('No invitation')
+    mail.account(anna.login).calendars.events.get(view.id)!.isUnscheduled = true
+    await service().respond(response(view, 'accepted'))
+    expect(String(mail.sent().at(-1)!.source)).toContain('RECURRENCE-ID:20320510T080000Z')
+  })
+
   test.runIf(isStalwart)(
     'informs the organizer although an exception contains only another guest who has responded',
     async () => {

@@ -16,7 +16,7 @@ import { ExpiringCache } from '../../lib/expiring-cache.ts'
 import { Failure } from '../../lib/failure.ts'
 import { isRevision, same } from '../../lib/revision.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
-import { LOCAL_TIME } from '../local-time.ts'
+import { changeZone, LOCAL_TIME } from '../local-time.ts'
 import { isCalendarId } from '../reading/calendars.ts'
 import { eventFingerprint } from '../reading/event-changes.ts'
 import { groupAddresses, isFromGroup, isGroupMember } from '../reading/group-meetings.ts'
@@ -140,9 +140,13 @@ export class CalendarInvitations {
     const patch = await responsePatch(this.#actions, action, invitation)
     const needsReply = await this.#save(action, invitation, patch)
     const answered = applyOverride(series, patch)
-    const { organizerCalendarAddress } = series
+    const { organizerCalendarAddress, timeZone } = series
     if (needsReply)
-      await this.#sendReply(action, { ...(scope === 'series' ? answered : current), organizerCalendarAddress })
+      await this.#sendReply(
+        action,
+        { ...(scope === 'series' ? answered : current), organizerCalendarAddress },
+        timeZone,
+      )
     await this.#verify(answered, current, action)
     return { id, notification: 'requested' }
   }
@@ -185,14 +189,19 @@ export class CalendarInvitations {
    * Sends the reply to the organizer. If that fails, the invitation is shown without a response, and the next attempt
    * continues with the same message.
    */
-  async #sendReply({ participantId, status }: InvitationAction, current: JsonObject): Promise<void> {
+  async #sendReply(
+    { participantId, status }: InvitationAction,
+    current: JsonObject,
+    seriesZone: unknown,
+  ): Promise<void> {
     const { session } = this.#actions.calendars.connection
     const key = replyKey(current, participantId)
     const unsent = unsentRepliesOf(session).get(key)
     const participant = participantAt(current, participantId)
     const isAnswered = (guest: JsonObject) => statusOf(guest) === status
+    const event = withRecurrenceIdInOwnZone(current, seriesZone)
     const message =
-      unsent?.status === status ? unsent.message : replyMessage(this.#actions, current, participant, status, isAnswered)
+      unsent?.status === status ? unsent.message : replyMessage(this.#actions, event, participant, status, isAnswered)
     unsentRepliesOf(session).set(key, { status, message })
     await message.send()
     unsentRepliesOf(session).delete(key)
@@ -314,6 +323,13 @@ function involvedAddresses(series: JsonObject): Set<string> {
   const participants = [series, ...Object.values(overridesOf(series))].flatMap(participantsOf)
   const addresses = [series.organizerCalendarAddress, ...participants.map((one) => one.calendarAddress)]
   return new Set(addresses.map(calendarAddress))
+}
+
+/** Returns an occurrence as replies need it, with its recurrenceId in its own time zone instead of that of its series. */
+function withRecurrenceIdInOwnZone(occurrence: JsonObject, seriesZone: unknown): JsonObject {
+  const { recurrenceId, timeZone } = occurrence
+  if (!recurrenceId || !timeZone || !seriesZone) return occurrence
+  return { ...occurrence, recurrenceId: changeZone(recurrenceId, String(seriesZone), String(timeZone)) }
 }
 
 function identitiesUnavailable(error: unknown): never {
