@@ -1,7 +1,7 @@
 import type { Fetcher } from '../jmap/protocol.ts'
 import { type HostLookup, toSocketLookup } from './host-lookup.ts'
 
-type AgentClass = new (options: { connect: { lookup: ReturnType<typeof toSocketLookup> } }) => object
+type AgentClass = new (options: { allowH2: boolean; connect: { lookup: ReturnType<typeof toSocketLookup> } }) => object
 
 /** Returns a `fetch` that finds hosts with another lookup. */
 export function fetchWithLookup(lookUp: HostLookup): Fetcher {
@@ -10,6 +10,8 @@ export function fetchWithLookup(lookUp: HostLookup): Fetcher {
   const { constructor: Agent } = Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.2')) as object
   // With any other class, requests go through a proxy, which looks up the hosts itself.
   if (Agent.name !== 'Agent') return fetch
-  const options = { dispatcher: new (Agent as AgentClass)({ connect: { lookup: toSocketLookup(lookUp) } }) }
+  // Over HTTP/2, all users would share one connection, and their event streams soon reach its limit of requests.
+  const dispatcher = new (Agent as AgentClass)({ allowH2: false, connect: { lookup: toSocketLookup(lookUp) } })
+  const options = { dispatcher }
   return (url, init) => fetch(url, { ...init, ...options })
 }
