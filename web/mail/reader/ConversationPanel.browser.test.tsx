@@ -109,6 +109,24 @@ test('a message that has been opened is no longer shown as unread', async () => 
   await expect.element(screen.getByText('4 messages in this conversation, 1+ unread')).toBeVisible()
 })
 
+test('messages that were unread when the conversation was opened are still shown as unread after a reply', async () => {
+  let isAnswered = false
+  const conversation = async () => {
+    const items = ['m1', 'm2', ...(isAnswered ? ['reply'] : [])].map((id) => testMessage({ id, unread: !isAnswered }))
+    return { items, total: items.length, state: 's', nextPosition: null }
+  }
+  const workspace = testWorkspace({ conversation })
+  const panel = (threadSize: number) => {
+    const message = testMessage({ id: 'm1', threadId: 't1', threadSize })
+    return withMail({ messageFolderName: () => 'Inbox', message, rows: [message] }, <ConversationPanel />, workspace)
+  }
+  const screen = await render(panel(2))
+  await expect.element(screen.getByText('2 messages in this conversation, 1 unread')).toBeVisible()
+  isAnswered = true
+  await screen.rerender(panel(3))
+  await expect.element(screen.getByText('3 messages in this conversation, 1 unread')).toBeVisible()
+})
+
 test('an opened message that was marked as unread again is shown as unread', async () => {
   const [m1, m2] = ['m1', 'm2'].map((id) => testMessage({ id, threadId: 't1' })) as [MailMessage, MailMessage]
   const conversation = async () => ({ items: [m1, m2], total: 2, state: 's', nextPosition: null })

@@ -39,10 +39,13 @@ function Conversation({ id }: { id: string }) {
   useEffect(() => reloadIfOutdated(), [size, page?.total, mailState])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.selectedMessage?.id)
-  // The list shows which messages were unread when it was loaded. Those that were opened since then are shown as they
-  // are now.
+  // Opening a conversation marks all its messages as read. So the list keeps showing which ones were unread, also when
+  // it is loaded again, for example after a reply. Those that were opened since then are shown as they are now.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
+  const [newIds, setNewIds] = useState<string[]>([])
+  const unreadItems = page?.items.filter(({ id, unread }) => unread && !newIds.includes(id)) ?? []
+  if (unreadItems.length > 0) setNewIds([...newIds, ...unreadItems.map((item) => item.id)])
   const scope = useMail(actionScope)
   const [expanded, setExpanded] = useState(false)
   const toggle = useRef<HTMLButtonElement>(null)
@@ -56,7 +59,8 @@ function Conversation({ id }: { id: string }) {
   if (!reading || (page ? page.total < 2 : !error)) return null
   const members = row ? threadMembersOf(row) : []
   const unreadIds = new Set(members.filter(({ unread }) => unread).map((member) => member.id))
-  for (const item of page?.items ?? []) if (item.unread && !visited.includes(item.id)) unreadIds.add(item.id)
+  for (const item of page?.items ?? [])
+    if (newIds.includes(item.id) && !visited.includes(item.id)) unreadIds.add(item.id)
   unreadIds.delete(reading)
 
   const open = (message: string) => {
@@ -75,7 +79,6 @@ function Conversation({ id }: { id: string }) {
       >
         <Icon name="messages-square" />
         {page ? `${page.total} messages in this conversation` : 'Conversation unavailable'}
-        {/* Opening a conversation marks all its messages as read, but shows only one. */}
         {unreadIds.size > 0 && `, ${unreadIds.size}${page?.nextPosition == null ? '' : '+'} unread`}
         <Icon name={expanded ? 'chevron-up' : 'chevron-down'} />
       </button>
