@@ -5,7 +5,7 @@ const CLOSED = 'closes connections: check whether it has too many, or has blocke
 /** By the code or name of the error. */
 const DESCRIPTIONS: Record<string, string> = {
   [BLOCKED_CODE]:
-    'has blocked the IP address of this computer: remove it from the blocked addresses there, and add it to the allowed ones',
+    'has blocked the IP address of this computer: remove it from the blocked addresses there, add it to the allowed ones, and restart the mail server',
   ECONNRESET: CLOSED,
   ClosedAfterConnectText: CLOSED,
   ClosedAfterConnectTLS: CLOSED,
