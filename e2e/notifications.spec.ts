@@ -223,8 +223,8 @@ test('after a reminder was opened from mail and closed, the keyboard continues i
   await signIn(page, anna)
   await page.getByRole('button', { name: 'All mail' }).focus()
   await saveEvent('Dentist', 10 * 60_000 + 2000)
-  await page.getByRole('article').getByRole('button', { name: 'Open' }).press('Enter')
-  await page.getByRole('dialog', { name: 'Dentist' }).getByRole('button', { name: 'Done' }).press('Enter', HUMAN_PRESS)
+  await page.getByRole('article').getByRole('button', { name: 'Open' }).press('Enter', HUMAN_PRESS)
+  await page.getByRole('dialog', { name: 'Dentist' }).getByRole('button', { name: 'Done' }).press('Enter')
   await expect(page.getByRole('button', { name: 'Calendar', exact: true })).toBeFocused()
 })
 
