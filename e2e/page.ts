@@ -72,6 +72,14 @@ export function accountButton(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })
 }
 
+/**
+ * The buttons of the sections on a phone. After `setViewportSize`, they appear a moment later. Until then, a search for
+ * such a button in the whole page finds the one in the sidebar, which then disappears.
+ */
+export function mobileApps(page: Page): Locator {
+  return page.locator('.wb-mobile-apps')
+}
+
 /** Signs in. The labels of the fields differ between mail servers and mail providers. */
 export async function signIn(page: Page, username: string): Promise<void> {
   const name = page.getByLabel(/^Email (or username|address)$/)
