@@ -70,7 +70,9 @@ export async function calendarMailPreview(
     await yieldToEventLoop()
     const complete = withStoredRule(entry, stored)
     const visible =
-      methodOf(entry) === 'reply' ? withOccurrenceTime(complete, stored) : withFirstTime(separateForwarded(complete))
+      methodOf(entry) === 'reply'
+        ? withOccurrenceTime(complete, stored)
+        : withFirstOccurrence(separateForwarded(complete))
     return { ...toPreviewItem(visible), sourceRevision: eventFingerprint(entry), ...options }
   })
   const name = parts.length > 1 ? 'Calendar invitations' : shortText(parts[0]?.name) || 'Calendar invitation'
@@ -161,14 +163,14 @@ function withOccurrenceTime(reply: JsonObject, { event, series }: Partial<Stored
   return start === series?.start ? { ...reply, start: recurrenceId, timeZone: recurrenceIdTimeZone } : reply
 }
 
-/** The series with the time of its first occurrence, even if its original first date was moved or deleted. */
-function withFirstTime(series: JsonObject): JsonObject {
+/** The series with the time and place of its first occurrence, even if its original first date was changed or deleted. */
+function withFirstOccurrence(series: JsonObject): JsonObject {
   if (!overrideAt(series, series.start)) return series
   const start = Date.parse(`${series.start}Z`)
   const window = { from: start - 31 * DAY_MS, to: start + 800 * DAY_MS, timeZone: 'UTC', limit: 1 }
   try {
     const [first] = occurrences(series, window)
-    return first ? withTimeOf(series, first.object) : series
+    return first ? { ...withTimeOf(series, first.object), locations: first.object.locations } : series
   } catch {
     return series
   }

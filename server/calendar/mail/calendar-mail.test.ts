@@ -620,16 +620,18 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(receive('CANCEL', vevent(uid, day)))).items).toMatchObject([{ event: { recurring: false } }])
   })
 
-  test('shows the first date of a series at its new time, or the next one if it was deleted', async () => {
+  test('shows the first date of a series with its new time and place, or the next one if it was deleted', async () => {
     const uid = crypto.randomUUID()
-    const moved = vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000'], '2032-05-03T15:00:00')
-    const deleted = vevent(uid, [weekly, 'EXDATE;TZID=Europe/Berlin:20320503T100000'])
-    for (const [file, start] of [
-      [[...vevent(uid, [weekly]), ...moved], '2032-05-03T15:00:00'],
-      [deleted, '2032-05-10T10:00:00'],
+    const series = vevent(uid, [weekly, 'LOCATION:Room 5'])
+    const first = ['RECURRENCE-ID;TZID=Europe/Berlin:20320503T100000', 'LOCATION:Café']
+    const deleted = vevent(uid, [weekly, 'LOCATION:Room 5', 'EXDATE;TZID=Europe/Berlin:20320503T100000'])
+    for (const [file, start, location] of [
+      [[...series, ...vevent(uid, first, '2032-05-03T15:00:00')], '2032-05-03T15:00:00', 'Café'],
+      [[...series, ...vevent(uid, first)], '2032-05-03T10:00:00', 'Café'],
+      [deleted, '2032-05-10T10:00:00', 'Room 5'],
     ] as const) {
       const { items } = await preview(receive('REQUEST', [...file]))
-      expect(items[0]).toMatchObject({ event: { start, duration: 'PT1H', recurring: true } })
+      expect(items[0]).toMatchObject({ event: { start, duration: 'PT1H', recurring: true }, locations: [location] })
     }
   })
 
