@@ -121,6 +121,30 @@ test('responds to an invitation, and follows its updates until it is canceled', 
   await expect(card.getByRole('button', { name: 'Add without replying' })).toBeVisible()
 })
 
+test('an invitation shows that the organizer has moved the meeting, also on a phone', async ({ page, tavro, mail }) => {
+  await page.clock.install()
+  await page.setViewportSize({ width: 390, height: 800 })
+  mail.deliver('mira@tavro.test', invitationMessage('Come for a walk', 'REQUEST', '100000', 0))
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  const row = page.getByText('Come for a walk').first()
+  const card = page.getByRole('article', { name: /: Walk around the pond$/ })
+  const warning = card.getByText('This message and your current calendar entry differ.')
+  await row.click()
+  await card.getByRole('button', { name: 'Accept' }).click()
+  await expect(card.getByText('Accepted. Your calendar server will notify the organizer.')).toBeVisible()
+  const { events } = mail.account('mira@tavro.test').calendars
+  const walk = events.all().find(({ content }) => content.uid === UID)!.content
+
+  walk.start = '2032-05-11T17:00:00'
+  await page.clock.runFor(60_000)
+  await expect(warning).toBeVisible()
+  await page.getByRole('button', { name: 'Back to inbox' }).click()
+  walk.start = '2032-05-11T10:00:00'
+  await row.click()
+  await expect(warning).toBeHidden()
+})
+
 test('a ticket that was added to the calendar is not called read-only', async ({ page, tavro, mail }) => {
   const withGuests = invitationMessage('Your ticket', 'PUBLISH', '100000', 0).replace(UID, 'ticket')
   mail.deliver('mira@tavro.test', withGuests.replace(/(ORGANIZER|ATTENDEE).*\r\n/g, ''))

@@ -1,16 +1,21 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { CalendarItem, EventSummary } from '../../../../shared/calendar/calendar.ts'
 import type { MailCalendarPreview } from '../../../../shared/calendar/calendar-mail.ts'
 import { EventDialog } from '../../../events/EventDialog.tsx'
 import { localTimeZone } from '../../../lib/local-date-time.ts'
+import { pollWhileVisible } from '../../../lib/poll-while-visible.ts'
+import { reuseIfEqual } from '../../../lib/reuse-if-equal.ts'
 import { useStore } from '../../../lib/use-store.ts'
 import { Alert } from '../../../ui/Alert.tsx'
 import { Icon } from '../../../ui/Icon.tsx'
 import { StatusLine } from '../../../ui/StatusLine.tsx'
 import { useLatestRequest } from '../../../ui/use-latest-request.ts'
 import { useWorkspace } from '../../../workspace/use-workspace.ts'
+import { useMail } from '../../use-mail.ts'
 import { MeetingCard } from './MeetingCard.tsx'
 import { useMeetingContext } from './meeting-context.ts'
+
+const CHECK_INTERVAL_MS = 60_000
 
 /** Shows a card for each entry in the calendar files of a message. */
 export function MeetingMessageCards() {
@@ -25,21 +30,35 @@ export function MeetingMessageCards() {
   const [version, setVersion] = useState(0)
   const updateCards = () => setVersion((count) => count + 1)
 
-  const isShown = useStore(useWorkspace().navigation, ({ section }) => section === 'mail')
+  const { environment, navigation } = useWorkspace()
+  const isShown = useStore(navigation, ({ section }) => section === 'mail')
+  const isOpen = useMail((mail) => mail.mailOpen)
   const { run: readPreview } = preview
   const { run: readCalendars } = calendars
+  // biome-ignore lint/correctness/useExhaustiveDependencies: on phones, the message stays loaded behind the list until it is opened again
   useEffect(() => {
     // The user may return from the calendar, where they have responded or deleted the event.
     if (!isShown) return
     setVersion((count) => count + 1)
     readPreview((signal) => meetings.calendarMail(messageId, '', account, signal))
     if (account) readCalendars((signal) => calendar.calendars(account, signal))
-  }, [readPreview, readCalendars, meetings, messageId, calendar, account, isShown])
+  }, [readPreview, readCalendars, meetings, messageId, calendar, account, isShown, isOpen])
 
   const reload = () => {
     preview.retry()
     updateCards()
   }
+  const checkForChanges = useEffectEvent(async () => {
+    if (!isShown || !preview.data) return
+    const hasChanged = await meetings.calendarMail(messageId, '', account).then(
+      (current) => reuseIfEqual(preview.data, current) !== preview.data,
+      () => false,
+    )
+    if (hasChanged) reload()
+  })
+  // The organizer may move the meeting while the message is open.
+  useEffect(() => pollWhileVisible(environment, CHECK_INTERVAL_MS, checkForChanges), [environment])
+
   const close = () => {
     setOpened(undefined)
     // The user may have responded in the dialog.
