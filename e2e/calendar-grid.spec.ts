@@ -18,7 +18,13 @@ const event = (title: string, overrides: JsonObject = {}): JsonObject => {
   return { '@type': 'Event', uid: title, title, ...times, ...overrides }
 }
 
-/** A user with two events, and another calendar with hundreds of events per week. */
+const ownEvents = [
+  event('Plan'),
+  event('Walk', { start: inBerlin(start.add({ hours: 4 })) }),
+  event('Party', { start: inBerlin(start.add({ days: 3, hours: 11 })), duration: 'PT5H' }),
+]
+
+/** A user with a few events, and another calendar with hundreds of events per week. */
 const test = base.extend({
   sampleServer: [
     async ({ backend }, use) => {
@@ -27,14 +33,7 @@ const test = base.extend({
         return event(`Visit ${index}`, { start: first, duration: 'PT30M', recurrenceRule: { frequency: 'daily' } })
       })
       const calendars = [
-        {
-          name: 'Own',
-          events: [
-            event('Plan'),
-            event('Walk', { start: inBerlin(start.add({ hours: 4 })) }),
-            event('Party', { start: inBerlin(start.add({ days: 3, hours: 11 })), duration: 'PT5H' }),
-          ],
-        },
+        { name: 'Own', events: ownEvents },
         { name: 'Visits', events: visits, isVisible: false },
       ]
       const server = await startBackend(backend, [{ login, password: 'tavro', displayName: 'Ann', calendars }])
@@ -45,6 +44,12 @@ const test = base.extend({
   ],
 })
 test.use({ timezoneId: zone })
+// Other tests may have moved them.
+test.beforeEach(({ mail }) => {
+  const stored = mail.account(login).calendars.events.all()
+  for (const [index, original] of ownEvents.entries())
+    stored[index]!.content = { ...stored[index]!.content, ...original }
+})
 
 async function openGrid(page: Page, url: string, view: string) {
   await page.goto(url)
@@ -176,7 +181,7 @@ test('an event at the upper edge keeps its time when it is dragged to another da
   await walk.hover()
   // From seven o'clock, where the grid starts, to two.
   await page.mouse.wheel(0, 420)
-  await page.waitForTimeout(300)
+  await expect.poll(() => grid.evaluate((scroller) => scroller.scrollTop)).toBe(14 * 60)
   const { x, y, width } = (await walk.boundingBox())!
   await page.mouse.move(x + 40, y + 10)
   await page.mouse.down()
