@@ -23,7 +23,7 @@ import {
   separateForwarded,
 } from './mailed-occurrences.ts'
 import { followsSeries, type NewerChange, newerChange } from './newer-change.ts'
-import { findStored, isInvited, matchFor, type StoredMatch } from './stored-match.ts'
+import { findStored, isInvited, matchFor, type StoredMatch, UPDATE_REASON } from './stored-match.ts'
 
 const MAX_LOCATIONS = 20
 const MAX_PARTICIPANTS = 100
@@ -135,7 +135,9 @@ function optionsAfter(change: NewerChange, options: EntryOptions): EntryOptions 
   // Outlook sends a series first, and then its changed occurrences.
   if (change === 'series' && stored && stored.event.status !== 'cancelled') return options
   const match = stored && { ...stored, isCurrent: true }
-  return { canAdd: false, canAnswer: false, match, reason: NEWER_MESSAGE_REASON }
+  // With the same time, a response to this message is still right.
+  const reason = match?.canRespond ? UPDATE_REASON : NEWER_MESSAGE_REASON
+  return { canAdd: false, canAnswer: false, match, reason }
 }
 
 /** Returns the addresses with which the user can respond to invitations; none if no response can be sent. */

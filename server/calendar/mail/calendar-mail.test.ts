@@ -172,6 +172,17 @@ describe.each(servers)('$name', (server) => {
     ])
   })
 
+  test('offers a response to an earlier invitation if the organizer has only changed the place since', async () => {
+    const uid = crypto.randomUUID()
+    const earlier = receive('REQUEST', vevent(uid, ['LOCATION:Kitchen']))
+    mail.clock.advance(1000)
+    const moved = vevent(uid, ['LOCATION:Garden']).map((line) => line.replace('DTSTAMP:20320101', 'DTSTAMP:20320102'))
+    await add(receive('REQUEST', moved))
+    expect((await preview(earlier)).items).toMatchObject([
+      { match: { isCurrent: true, canRespond: true }, reason: expect.stringContaining('latest details') },
+    ])
+  })
+
   test('offers no response to a single date if the organizer has sent its series since, which has to be added first', async () => {
     const uid = crypto.randomUUID()
     const date = receive('REQUEST', vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000']))

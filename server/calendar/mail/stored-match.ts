@@ -23,7 +23,7 @@ const ONLY_OCCURRENCE_REASON =
   'Your calendar has only a single occurrence of this series. Open it and remove it from your calendar to respond to the entire series.'
 const OWN_ENTRY_REASON =
   'Your calendar has an entry of your own for this meeting. Delete it in Calendar to respond to this invitation.'
-const UPDATE_REASON =
+export const UPDATE_REASON =
   'This message and your current calendar entry differ. Open the calendar entry to review its latest details.'
 /** For files that aren't invitations, such as one that the sender has forwarded again after moving the event. */
 const OTHER_TIME_REASON =
