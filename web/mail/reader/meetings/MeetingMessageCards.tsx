@@ -49,7 +49,7 @@ export function MeetingMessageCards() {
     updateCards()
   }
   const checkForChanges = useEffectEvent(async () => {
-    if (!isShown || !preview.data) return
+    if (!isShown || !account || !preview.data) return
     const hasChanged = await meetings.calendarMail(messageId, '', account).then(
       (current) => reuseIfEqual(preview.data, current) !== preview.data,
       () => false,
