@@ -91,6 +91,11 @@ test('resumes a large upload after a reload, but only with the same file', async
   await page.unrouteAll()
 
   const sent = recordChunkOffsets(page)
+  // On a slow connection, people see "Uploads" before the folder has loaded.
+  await page.route('**/api/files?*', async (route) => {
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await route.continue()
+  })
   await button(page, 'Files').click()
   await button(page, 'Uploads').click()
   const dialog = page.getByRole('dialog', { name: 'Uploads' })

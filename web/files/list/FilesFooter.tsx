@@ -13,12 +13,22 @@ export function FilesFooter() {
   return (
     <footer className={CLASS.listFooter}>
       {source?.stages && (
-        <button type="button" className="quiet" onClick={() => files.openDialog({ kind: 'uploads' })}>
+        <button
+          type="button"
+          className="quiet"
+          disabled={!lastPage}
+          onClick={() => files.openDialog({ kind: 'uploads' })}
+        >
           Uploads
         </button>
       )}
       {source?.folders && (
-        <button type="button" className="quiet" onClick={() => files.openDialog({ kind: 'folder-uploads' })}>
+        <button
+          type="button"
+          className="quiet"
+          disabled={!lastPage}
+          onClick={() => files.openDialog({ kind: 'folder-uploads' })}
+        >
           Folder uploads
         </button>
       )}
