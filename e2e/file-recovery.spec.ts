@@ -47,8 +47,10 @@ test('saves 98 of 100 files and reports the two that are rejected', async ({ pag
   await expect(dialog.getByRole('alert').first()).toBeInViewport()
   expect(chunkOffsets).toHaveLength(98)
   await dialog.getByLabel('Name for file 71', { exact: true }).fill('another 70.txt')
+  const cleared = page.waitForResponse('**/api/file-stage-discard?*')
   await dialog.getByRole('button', { name: 'Resume uploads' }).click()
   await expect(dialog.getByText('99 of 100 files saved')).toBeVisible()
+  await cleared
   expect(chunkOffsets).toHaveLength(99)
   await dialog.getByRole('button', { name: 'Done' }).click()
   const stored = files.find('Hundred/another 70.txt')!
@@ -265,8 +267,10 @@ test('uploads a folder completely and only once, although Tavro is restarted in 
   // The other files continue.
   await expect(dialog.getByRole('alert')).toContainText(Array(2).fill('a name that the server forbids'))
   await expect(dialog.getByText('7 of 9 items saved')).toBeVisible()
+  const cleared = page.waitForResponse('**/api/file-folder-discard?*')
   await dialog.getByRole('button', { name: 'Skip file: 9:30.txt' }).click()
   await dialog.getByRole('button', { name: 'Skip file: two lines.txt' }).click()
+  await cleared
   expect(sent).toEqual([FILE_CHUNK_SIZE, FILE_CHUNK_SIZE * 2].map(String))
   const { files } = mail.account('mira@tavro.test')
   const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()
