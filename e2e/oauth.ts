@@ -26,12 +26,14 @@ export async function registerClient(mailServer: MailServer): Promise<OAuthSetti
 /** Signs in like a browser: submits the password to the mail server's page and follows the redirect back. */
 export async function signInByOAuth(client: Client, login: string, password: string, remember = true): Promise<void> {
   const start = await client.post<{ url: string }>('api/oauth/start', { serverId: 'mail', remember })
-  const page = await fetch(start.body.url, {
-    method: 'POST',
-    redirect: 'manual',
-    body: new URLSearchParams({ login, password }),
-  })
-  const callback = await client.request(page.headers.get('location')!)
+  const callback = await client.request(await submitPassword(start.body.url, login, password))
   if (callback.status !== 303)
     throw new Error(`The OAuth callback returned ${callback.status} ${JSON.stringify(callback.body)}`)
+}
+
+/** Returns the address to which the mail server's page redirects the browser. */
+export async function submitPassword(page: string, login: string, password: string): Promise<string> {
+  const body = new URLSearchParams({ login, password })
+  const { headers } = await fetch(page, { method: 'POST', redirect: 'manual', body })
+  return headers.get('location')!
 }

@@ -9,7 +9,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import { freePorts } from './daemon.ts'
-import { registerClient, signInByOAuth } from './oauth.ts'
+import { registerClient, signInByOAuth, submitPassword } from './oauth.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const users = ['ada', 'ben', 'cleo'].map((name) => ({
@@ -205,6 +205,21 @@ test('rejects an OAuth response without the issuer if the server has announced t
     }
   })(tavro.url)
   await expect(signInByOAuth(withoutIssuer, ada.login, 'secret')).rejects.toThrow('400 {"code":"OAUTH_ISSUER"')
+})
+
+test('opens the mailbox if the browser returns from the OAuth page twice', async () => {
+  const { url } = await start([testServer(`${mail.url}/jmap/session`, { oauth: await registerClient(mail) })])
+  const [client, unanswered, other] = [new Client(url), new Client(url), new Client(url)]
+  const page = (await client.post<{ url: string }>('api/oauth/start', { serverId: 'mail' })).body.url
+  for (const [name, value] of client.cookies) unanswered.cookies.set(name, value)
+  const [first, second] = [
+    await submitPassword(page, ada.login, 'secret'),
+    await submitPassword(page, ada.login, 'secret'),
+  ]
+  expect((await unanswered.request(first)).status).toBe(303)
+  expect((await client.request(second)).status).toBe(303)
+  expect((await client.request(first)).headers.get('location')).toBe(`${url}?connectionId=default`)
+  expect((await other.request(second)).body).toMatchObject({ code: 'OAUTH_STATE' })
 })
 
 test('logs both OAuth issuers if the mail server has another one than the settings', async () => {

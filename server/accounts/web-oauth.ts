@@ -6,6 +6,7 @@ import { type Exchange, type PublicRoute, publicGet, publicPost } from '../http/
 import { same, token } from '../http/tokens.ts'
 import { ExpiringCache } from '../lib/expiring-cache.ts'
 import { Failure } from '../lib/failure.ts'
+import type { SignInSession } from '../session-types.ts'
 import { addingConnection } from './adding-connection.ts'
 import { serverById } from './configured-server.ts'
 import { exchangeToken, metadata, type OAuthEndpoints, oauthSettings, oauthTokens } from './oauth.ts'
@@ -22,6 +23,8 @@ interface PendingSignIn {
   binding: string
   parent?: ParentSignIn
   remember: boolean
+  /** Set after it has succeeded, because the browser may return again with another code. */
+  result?: { code: string; session: SignInSession }
 }
 
 /** Sign-ins that continue on the page of the authorization server, by their `state` parameter. */
@@ -34,19 +37,23 @@ export class PendingSignIns {
     this.#now = now
   }
 
-  add(attempt: PendingSignIn): string {
-    const state = token()
+  add(attempt: PendingSignIn, state = token()): string {
     this.#pending.set(state, attempt, this.#now())
     return state
   }
 
-  /** Returns the pending sign-in to the browser that started it. Can be called only once. */
-  take(state: string | null, binding: string | undefined): PendingSignIn {
+  /** Returns the pending sign-in to the browser that started it. Can be called only once for each code. */
+  take(state: string | null, binding: string | undefined, code: string | null): PendingSignIn {
     const attempt = this.#pending.get(state ?? '', this.#now())
-    if (!attempt || !same(binding, attempt.binding))
+    if (!attempt || attempt.result?.code === code || !same(binding, attempt.binding))
       throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
     this.#pending.delete(state!)
     return attempt
+  }
+
+  /** Returns the session if the sign-in has already succeeded. */
+  session(state: string | null): SignInSession | undefined {
+    return this.#pending.get(state ?? '', this.#now())?.result?.session
   }
 }
 
@@ -83,9 +90,14 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
 
 async function callback(exchange: Exchange, pending: PendingSignIns): Promise<void> {
   const { app, request, response, query } = exchange
-  const binding = cookies(request).get(bindingCookie(exchange))
-  const { server, endpoints, verifier, remember, parent } = pending.take(query.get('state'), binding)
-  const code = query.get('code')
+  const [state, code] = [query.get('state'), query.get('code')]
+  // Stalwart's page continues as soon as a one-time password is complete. People who then press Enter return twice, and
+  // the first response may never arrive.
+  const previous = pending.session(state)
+  if (previous && app.sessions.connections(request).some(({ session }) => session === previous))
+    return openPage(exchange, previous)
+  const attempt = pending.take(state, cookies(request).get(bindingCookie(exchange)), code)
+  const { server, endpoints, verifier, remember, parent } = attempt
   if (query.has('error') || !code)
     throw new Failure(401, 'OAUTH_CANCELLED', 'Sign-in was cancelled or rejected. Return to Tavro to try again.')
   const issuer = query.get('iss')
@@ -105,8 +117,13 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
   const auth = oauthTokens(tokenResponse, app.now())
   const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
   const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
+  pending.add({ ...attempt, result: { code, session } }, state!)
   setCookie(response, cookie(app.config, bindingCookie(exchange), '', 0))
-  response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${session.connectionId}` }).end()
+  openPage(exchange, session)
+}
+
+function openPage({ app, response }: Exchange, { connectionId }: SignInSession): void {
+  response.writeHead(303, { location: `${app.config.publicUrl}?connectionId=${connectionId}` }).end()
 }
 
 function bindingCookie({ app }: Exchange): string {
