@@ -120,6 +120,11 @@ test.describe('with a session directory', () => {
     const body = page.getByLabel('Message body')
     await body.click()
     await page.keyboard.type('Hello')
+    // On a slow connection, people want to close the templates before these have loaded.
+    await page.route('**/api/mail-templates?*', async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      await route.continue()
+    })
     await page.getByRole('button', { name: 'Templates' }).click()
     await page.getByRole('button', { name: 'Done' }).click()
     await expect(body).toBeFocused()

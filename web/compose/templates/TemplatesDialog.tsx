@@ -44,7 +44,7 @@ export function TemplatesDialog({ source, writing, onClose }: TemplatesDialogPro
           <StatusLine>{(step.kind === 'list' || !form.changed) && model.status}</StatusLine>
           {step.kind === 'edit' && <DiscardConfirmation form={form} disabled={locked} />}
           {step.kind === 'list' ? (
-            <button type="button" onClick={close}>
+            <button type="button" disabled={busy} onClick={close}>
               Done
             </button>
           ) : (
