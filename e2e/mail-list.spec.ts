@@ -237,6 +237,27 @@ test('every layout has room for mail on a laptop, and a way back to the list', a
   await expect(rows.first()).toBeFocused()
 })
 
+test.describe('in Hebrew', () => {
+  test.use({ locale: 'he-IL' })
+
+  test('dates begin with the day, from right to left', async () => {
+    await rows.first().click()
+    for (const date of [page.locator('.day-label').first(), page.locator('.sent-time')]) {
+      const [day, month] = await date.evaluate((element) => {
+        const text = document.createTreeWalker(element, NodeFilter.SHOW_TEXT).nextNode() as Text
+        return [/\d/, /[א-ת]/].map((pattern) => {
+          const range = document.createRange()
+          range.setStart(text, text.data.search(pattern))
+          range.setEnd(text, range.startOffset + 1)
+          return range.getBoundingClientRect()
+        })
+      })
+      // Before the month, and not separated from it by the year.
+      expect(Math.abs(day!.left - month!.right)).toBeLessThan(12)
+    }
+  })
+})
+
 test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async () => {
   const focused = page.locator(':focus')
   await rows.nth(1).focus()

@@ -103,7 +103,6 @@ const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
   const color = useStore(calendar, () => calendar.colorOf(task))
   const isDone = task.progress === 'completed'
   const facts = [
-    dateText(task, zone),
     calendarName,
     task.priority > 0 && `Priority ${task.priority}`,
     task.recurring && 'Repeating',
@@ -118,7 +117,10 @@ const TaskRow = memo(function TaskRow({ task }: { task: TaskSummary }) {
     >
       <Icon name="check" />
       <strong dir="auto">{task.title}</strong>
-      <small>{facts.filter(Boolean).join(' · ')}</small>
+      <small>
+        <bdi>{dateText(task, zone)}</bdi>
+        {facts.filter(Boolean).map((fact) => ` · ${fact}`)}
+      </small>
     </button>
   )
 })

@@ -30,7 +30,9 @@ export function DayCard({ day, today, index, schedule, includes = () => true, is
     <section className="day-card" aria-label={formatLongDate(day)}>
       <header>
         <h2>{dayName(day, today)}</h2>
-        <span>{formatLongDate(day, { month: 'short', day: 'numeric' })}</span>
+        <span>
+          <bdi>{formatLongDate(day, { month: 'short', day: 'numeric' })}</bdi>
+        </span>
         <DayWeatherChip date={day} />
         {past.length > 0 && <small>{past.length} finished</small>}
       </header>

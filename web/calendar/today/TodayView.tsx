@@ -86,7 +86,7 @@ function TodayPage({ day, now, index, schedule }: TodayPageProps) {
             <small>{schedule.incomplete ? 'UP NEXT · LOADED EVENTS' : 'UP NEXT'}</small>
             <strong dir="auto">{next.title}</strong>
             <span>
-              {upNextTime(next, day, today, zone, now)}
+              <bdi>{upNextTime(next, day, today, zone, now)}</bdi>
               {next.location && (
                 <>
                   {' · '}

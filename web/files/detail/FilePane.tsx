@@ -75,9 +75,13 @@ function OpenFile({ item }: { item: FileItem }) {
           <dt>Size</dt>
           <dd>{fileSizeText(item.size) || 'Not available'}</dd>
           <dt>Modified</dt>
-          <dd>{fileDateText(item.modified)}</dd>
+          <dd>
+            <bdi>{fileDateText(item.modified)}</bdi>
+          </dd>
           <dt>Created</dt>
-          <dd>{fileDateText(item.created)}</dd>
+          <dd>
+            <bdi>{fileDateText(item.created)}</bdi>
+          </dd>
         </dl>
         <div className="file-changes">
           {Object.values(changes)

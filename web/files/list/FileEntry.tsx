@@ -63,7 +63,9 @@ export const FileEntry = memo(function FileEntry({ item, tile, selected, selecti
           <small>{fileKindLabel(item)}</small>
         </span>
         <span className="file-size">{fileSizeText(item.size)}</span>
-        <span className="file-date">{fileDateText(item.modified)}</span>
+        <span className="file-date">
+          <bdi>{fileDateText(item.modified)}</bdi>
+        </span>
       </button>
       {isFolder && !selecting && (
         <IconButton

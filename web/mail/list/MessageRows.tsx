@@ -132,7 +132,11 @@ function Block({ rows, isDeferred, dayBefore, renderRow, renderer, alwaysRender 
         height === undefined &&
         days.map(([day, ofDay]) => (
           <div key={day} className="message-day">
-            {day !== dayBefore && <div className={CLASS.dayLabel}>{day}</div>}
+            {day !== dayBefore && (
+              <div className={CLASS.dayLabel}>
+                <bdi>{day}</bdi>
+              </div>
+            )}
             {ofDay.map(renderRow)}
           </div>
         ))}

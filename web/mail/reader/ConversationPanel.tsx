@@ -183,7 +183,9 @@ function ConversationMessage({ item, onOpen }: { item: MailMessage; onOpen(id: s
       <span className="conversation-sender">
         {message.from}
         <time>
-          {day}, {time}
+          <bdi>
+            {day}, {time}
+          </bdi>
         </time>
       </span>
       <strong dir="auto">{message.subject}</strong>

@@ -107,7 +107,9 @@ function SentTime({ message }: { message: MailMessage }) {
   if (!live) return <time className="sent-time">{day === 'Today' ? `Today, ${time}` : time}</time>
   return (
     <time className="sent-time" dateTime={message.receivedAt}>
-      {day}, {time}
+      <bdi>
+        {day}, {time}
+      </bdi>
       <small>
         {location.folder} · {location.label}
       </small>
