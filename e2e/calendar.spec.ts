@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/test-client.ts'
-import { HUMAN_PRESS, signIn, test } from './page.ts'
+import { HUMAN_PRESS, pressEnter, signIn, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -317,7 +317,7 @@ test('the focus moves to the next event after one was deleted', async ({ page })
     const row = page.locator(`${view} .event-row`, { hasText: title })
     await row.press('Enter', HUMAN_PRESS)
     for (const name of ['Edit event', 'Delete', 'Delete permanently'])
-      await dialog.getByRole('button', { name, exact: true }).press('Enter', HUMAN_PRESS)
+      await pressEnter(dialog.getByRole('button', { name, exact: true }))
     await expect(row).toBeHidden()
     await expect(page.locator(`${view} .event-row:focus`)).toBeVisible()
     await page.getByRole('button', { name: 'Agenda', exact: true }).click()

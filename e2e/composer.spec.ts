@@ -5,7 +5,15 @@ import { expect, type Locator, type Page, type Request } from '@playwright/test'
 import PostalMime, { type Email } from 'postal-mime'
 import type { MailServer } from '../mailserver/server.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { accountButton, HUMAN_PRESS, loseResponse, test as pageTest, signIn, tavroResponse } from './page.ts'
+import {
+  accountButton,
+  HUMAN_PRESS,
+  loseResponse,
+  test as pageTest,
+  pressEnter,
+  signIn,
+  tavroResponse,
+} from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const MIRA = 'mira@tavro.test'
@@ -229,7 +237,7 @@ test('the keyboard removes one file after the other, also if the draft is saved'
   await expect(composer.getByText('Saved to Drafts')).not.toHaveAttribute('aria-live')
   // Otherwise, the browser assumes a mouse.
   await page.keyboard.press('Tab')
-  await composer.getByRole('button', { name: 'Remove Two' }).press('Enter', HUMAN_PRESS)
+  await pressEnter(composer.getByRole('button', { name: 'Remove Two' }))
   await expect.poll(savedFiles).toHaveLength(2)
   await expect(composer.getByText('Saved to Drafts')).toBeVisible()
   await expect(composer.getByRole('button', { name: 'Remove Three' })).toBeFocused()
@@ -896,7 +904,7 @@ test.describe('in Berlin', () => {
     await signIn(page, MIRA)
     await page.getByRole('button', { name: 'Cancel delivery' }).click()
     // A second click would be ignored as part of a slow double click on "Cancel delivery".
-    await page.getByRole('button', { name: 'Edit / reschedule' }).press('Enter')
+    await pressEnter(page.getByRole('button', { name: 'Edit / reschedule' }))
     await composer.getByLabel('Message body').fill('Now, please.')
     await composer.getByRole('button', { name: 'Send' }).click()
     await expect(page.getByText('Submitted to your mail server.')).toBeVisible()
@@ -954,8 +962,8 @@ test('the next draft has the focus after one was sent or deleted', async ({ page
     ['Send', 'Two'],
     ['Move draft to Trash', 'Three'],
   ] as const) {
-    await page.getByRole('button', { name: 'Edit draft' }).press('Enter', HUMAN_PRESS)
-    await composer.getByRole('button', { name: button, exact: true }).press('Enter', HUMAN_PRESS)
+    await pressEnter(page.getByRole('button', { name: 'Edit draft' }))
+    await pressEnter(composer.getByRole('button', { name: button, exact: true }))
     await expect(rows.first()).toContainText(next)
     await expect(rows.first()).toBeFocused()
   }
@@ -972,7 +980,7 @@ test('a draft has the focus after it was changed', async ({ page, composer, deve
   await page.getByRole('button', { name: /^Drafts/ }).click()
   const row = page.locator('.message-row').filter({ hasText: 'Two' })
   await row.press('Enter', HUMAN_PRESS)
-  await page.getByRole('button', { name: 'Edit draft' }).press('Enter', HUMAN_PRESS)
+  await pressEnter(page.getByRole('button', { name: 'Edit draft' }))
   // Nobody changes a draft faster than this.
   await composer.getByLabel('Subject').press('End', { delay: 1000 })
   await page.keyboard.type('!')

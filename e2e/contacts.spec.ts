@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, type Route } from '@playwright/test'
-import { loseResponse, signIn, tavroResponse, test } from './page.ts'
+import { loseResponse, pressEnter, signIn, tavroResponse, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -16,7 +16,7 @@ test('after a message to a contact was undone and closed, the keyboard continues
   await page.getByLabel('Message body').fill('Long or short?')
   await page.getByLabel('Undo send').selectOption('30 seconds')
   await page.getByRole('button', { name: 'Send', exact: true }).click()
-  await page.getByRole('button', { name: 'Undo send' }).press('Enter')
+  await pressEnter(page.getByRole('button', { name: 'Undo send' }))
   await expect(page.getByText('Sending undone.')).toBeVisible()
   await page.keyboard.press('Escape')
   await expect(write).toBeFocused()
@@ -145,7 +145,7 @@ test('the focus stays at the list when the selection ends', async ({ page }) => 
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'Select contacts' }).click()
   const list = page.getByRole('region', { name: 'Contact list' })
-  await list.getByRole('button', { name: 'Done' }).press('Enter')
+  await pressEnter(list.getByRole('button', { name: 'Done' }))
   await expect(list.locator('.contact-row:focus')).toBeVisible()
 })
 

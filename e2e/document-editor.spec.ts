@@ -2,7 +2,7 @@ import { expect, type Frame, type Page } from '@playwright/test'
 import type { PublicSession } from '../shared/accounts/session.ts'
 import { pushScope } from '../web/app/notifications/preferences.ts'
 import { officeSettings, WopiClient, withOfficeDiscovery } from './office.ts'
-import { test as base, signIn } from './page.ts'
+import { test as base, pressEnter, signIn } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const MINUTE = 60_000
@@ -52,7 +52,7 @@ const text = (page: Page) => editor(page).frameLocator('iframe').getByLabel('Doc
 async function open(page: Page): Promise<Frame> {
   await button(page, 'Files').click()
   await page.locator('.file-row', { hasText: 'Letter.odt' }).click()
-  await button(page, 'Open in document editor').press('Enter')
+  await pressEnter(button(page, 'Open in document editor'))
   await expect(button(page, 'Edit document')).toBeFocused()
   await page.keyboard.press('Space')
   await expect(text(page)).toBeVisible()

@@ -2,7 +2,7 @@ import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import { FILE_CHUNK_SIZE } from '../shared/files/file-uploads.ts'
-import { loseResponse, signIn, test } from './page.ts'
+import { loseResponse, pressEnter, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 test.use({ hasSessionDirectory: true })
@@ -299,7 +299,7 @@ test.describe('without a session directory', () => {
     await loseResponse(page, 'file-action')
     await button(page, 'Upload folder').click()
     // A second click would be ignored as part of a slow double click on "Upload folder".
-    await button(page, 'Retry and continue').press('Enter')
+    await pressEnter(button(page, 'Retry and continue'))
     await expect(dialog.getByText('5 of 9 items saved')).toBeVisible()
     const { files } = mail.account('jonas@tavro.test')
     const below = (path: string) => [...files.childrenOf(files.find(path)!.id)].map((node) => node.name).sort()

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { type Browser, expect, type Page } from '@playwright/test'
-import { HUMAN_PRESS, loseResponse, signIn, test } from './page.ts'
+import { loseResponse, pressEnter, signIn, test } from './page.ts'
 import type { Tavro } from './tavro.ts'
 
 const row = (page: Page, name: string) => page.locator('.file-row', { hasText: name })
@@ -87,7 +87,7 @@ test('reports the rejected files and saves the others', async ({ page, tavro, ma
   await loseResponse(page, 'file-action')
   await dialog.getByRole('button', { name: 'Upload files' }).click()
   // A click would be followed by the one on "Resume uploads" so soon that they are taken for a double click.
-  await dialog.getByRole('button', { name: 'Retry and continue' }).press('Enter', HUMAN_PRESS)
+  await pressEnter(dialog.getByRole('button', { name: 'Retry and continue' }))
   await expect(dialog.getByText('3 of 5 files saved')).toBeVisible()
   await expect(dialog.getByRole('alert')).toContainText(['An item with this name already exists here.', 'exceeds'])
   await expect(dialog.getByRole('button', { name: 'Resume uploads' })).toBeFocused()
@@ -348,7 +348,7 @@ test('the focus moves to the name of the folder that is opened as a destination'
   await details(page).getByRole('button', { name: 'Move' }).click()
   const dialog = page.getByRole('dialog', { name: 'Move item' })
   for (const name of ['Home', 'Rent']) {
-    await dialog.locator('.folder-choice', { hasText: name }).press('Enter', HUMAN_PRESS)
+    await pressEnter(dialog.locator('.folder-choice', { hasText: name }))
     await expect(dialog.getByLabel('Destination path').getByRole('button', { name })).toBeFocused()
   }
 })

@@ -4,7 +4,7 @@ import { MAILBOX_RIGHTS } from '../mailserver/store/account.ts'
 import { allRights } from '../mailserver/store/sharing.ts'
 import { TestClient } from '../mailserver/test-client.ts'
 import { type Backend, type DevelopmentBackend, startBackend } from './backend.ts'
-import { accountButton, messageSource, seedMessages, signIn, test } from './page.ts'
+import { accountButton, messageSource, pressEnter, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -132,7 +132,7 @@ test('sharing a folder grants the selected rights, and repeats the same request 
   mail.faults.add({ at: 'Mailbox/set', effect: 'apply-then-drop' })
   await save.click()
   // A second click would be ignored as part of a slow double click on "Save access".
-  await page.getByRole('button', { name: 'Retry same action' }).press('Enter')
+  await pressEnter(page.getByRole('button', { name: 'Retry same action' }))
   await expect(page.locator('.access-list')).toContainText(BEN)
   expect(requestBodies).toHaveLength(2)
   expect(requestBodies[1]).toBe(requestBodies[0])

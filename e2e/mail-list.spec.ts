@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
-import { accountButton, HUMAN_PRESS, loadRows, messageSource, seedMessages, signIn, test } from './page.ts'
+import { accountButton, HUMAN_PRESS, loadRows, messageSource, pressEnter, seedMessages, signIn, test } from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -280,15 +280,10 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await expect(rows.nth(1)).toBeFocused()
 
   const footer = page.locator('.reader-footer')
-  const pressButton = async (button: Locator) => {
-    // Until the message has opened, keys go to the list.
-    await expect(button).toBeEnabled()
-    await button.press('Enter', HUMAN_PRESS)
-  }
   await page.keyboard.press('Enter', HUMAN_PRESS)
-  await pressButton(footer.getByRole('button', { name: 'Move', exact: true }))
+  await pressEnter(footer.getByRole('button', { name: 'Move', exact: true }))
   await page.getByLabel('Destination').selectOption({ index: 1 })
-  await pressButton(page.getByRole('button', { name: 'Move message' }))
+  await pressEnter(page.getByRole('button', { name: 'Move message' }))
   await expect(rows.nth(1)).toContainText('Letter 5')
   await expect(rows.nth(1)).toBeFocused()
 
@@ -299,7 +294,7 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await page.keyboard.press('Escape')
   await rows.nth(1).click()
   for (const next of ['Letter 6', 'Letter 7']) {
-    await pressButton(footer.getByRole('button', { name: 'Move to Trash' }))
+    await pressEnter(footer.getByRole('button', { name: 'Move to Trash' }))
     await expect(page.locator('article')).toContainText(next)
     await expect(focused).toHaveAccessibleName('Move to Trash')
   }
@@ -315,7 +310,7 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
 test('the next message has the focus after several were moved to Trash, or removed by a phone', async () => {
   await rows.nth(2).press('Enter', HUMAN_PRESS)
   for (const row of [1, 2]) await rows.nth(row).getByRole('checkbox').press('Space', HUMAN_PRESS)
-  await page.getByRole('button', { name: 'Move selected to Trash' }).press('Enter', HUMAN_PRESS)
+  await pressEnter(page.getByRole('button', { name: 'Move selected to Trash' }))
   await expect(rows.nth(1)).toContainText('Letter 4')
   await expect(rows.nth(1)).toBeFocused()
   await mail.remove(ANN, 'Letter 4')
@@ -325,7 +320,7 @@ test('the next message has the focus after several were moved to Trash, or remov
 
 for (const [name, press] of [
   ['a click', (button: Locator) => button.click()],
-  ['Enter', (button: Locator) => button.press('Enter', HUMAN_PRESS)],
+  ['Enter', pressEnter],
 ] as const) {
   test(`the arrow keys continue at the same place after ${name} on "Undo"`, async () => {
     await rows.nth(2).click()

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
 import type { SeedAccount, SeedMessage } from '../mailserver/seed.ts'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { messageSource, signIn, test } from './page.ts'
+import { messageSource, pressEnter, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const COUNT = Number(process.env.MESSAGES ?? 130)
@@ -168,7 +168,7 @@ test('continues an import after the user has signed in again', async ({ page }) 
   await start.click()
   // The server has deleted the uploads of the previous sign-in. A second click would be ignored as part of a slow double
   // click on "Import 2 reviewed".
-  await importing.getByRole('button', { name: 'Refresh reviews' }).press('Enter')
+  await pressEnter(importing.getByRole('button', { name: 'Refresh reviews' }))
   await start.click()
   await expect(importing.getByText('2 imported.')).toBeVisible()
 })

@@ -1,6 +1,6 @@
 import { type BrowserContext, expect, type Locator, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
-import { accountButton, HUMAN_PRESS, messageSource, signIn, test } from './page.ts'
+import { accountButton, messageSource, pressEnter, signIn, test } from './page.ts'
 import { Client, startTavro, type Tavro, testServer } from './tavro.ts'
 
 const [anna, ben, cleo] = ['anna@tavro.test', 'ben@tavro.test', 'cleo@tavro.test'] as const
@@ -223,8 +223,8 @@ test('after a reminder was opened from mail and closed, the keyboard continues i
   await signIn(page, anna)
   await page.getByRole('button', { name: 'All mail' }).focus()
   await saveEvent('Dentist', 10 * 60_000 + 2000)
-  await page.getByRole('article').getByRole('button', { name: 'Open' }).press('Enter', HUMAN_PRESS)
-  await page.getByRole('dialog', { name: 'Dentist' }).getByRole('button', { name: 'Done' }).press('Enter')
+  await pressEnter(page.getByRole('article').getByRole('button', { name: 'Open' }))
+  await pressEnter(page.getByRole('dialog', { name: 'Dentist' }).getByRole('button', { name: 'Done' }))
   await expect(page.getByRole('button', { name: 'Calendar', exact: true })).toBeFocused()
 })
 

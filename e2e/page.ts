@@ -67,6 +67,12 @@ export const test = base.extend<TestFixtures, WorkerFixtures>({
 /** Nobody presses Enter faster than this on one button after the other, so the page ignores it. */
 export const HUMAN_PRESS = { delay: 300 }
 
+/** Presses Enter on a button. While it is disabled, `press` alone would send the key to whatever has the focus. */
+export async function pressEnter(button: Locator): Promise<void> {
+  await expect(button).toBeEnabled()
+  await button.press('Enter', HUMAN_PRESS)
+}
+
 /** The button that shows the current account. */
 export function accountButton(page: Page): Locator {
   return page.getByRole('button', { name: /^Manage account/ })

@@ -1,6 +1,6 @@
 import { expect, type Page } from '@playwright/test'
 import { HOSTILE_MESSAGE } from '../web/safe-html/test-hostile-message.ts'
-import { signIn, test } from './page.ts'
+import { pressEnter, signIn, test } from './page.ts'
 
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
 const column = `<td width="280" style="padding:0 30px"><h2>News from the lake</h2><p>${LINE.repeat(3)}</p></td>`
@@ -78,7 +78,7 @@ test('a wide newsletter fits a narrow pane, or scrolls at its actual size', {
   await page.getByRole('button', { name: 'Actual size' }).click()
   await expect.poll(overflow).toBeGreaterThan(200)
   // A second click would be ignored as part of a slow double click.
-  await page.getByRole('button', { name: 'Fit to pane' }).press('Enter')
+  await pressEnter(page.getByRole('button', { name: 'Fit to pane' }))
   await expect.poll(overflow).toBe(0)
 })
 

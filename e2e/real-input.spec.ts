@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { HUMAN_PRESS, messageSource, signIn, test } from './page.ts'
+import { HUMAN_PRESS, messageSource, pressEnter, signIn, test } from './page.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -160,7 +160,7 @@ test('a second click on "Review changes" does not delete the contacts', async ({
   await page.getByLabel('Contact bulk action').selectOption('Delete contacts')
   // Keeps the buttons as they are right after the review.
   await page.addStyleTag({ content: '.dialog-foot > button { animation-play-state: paused !important }' })
-  await button(page, 'Review changes').press('Enter')
+  await pressEnter(button(page, 'Review changes'))
   const apply = page.getByRole('button', { name: /^Delete \d+ contacts$/ })
   await expect(apply).toBeEnabled()
   await expect(apply).toHaveCSS('pointer-events', 'none')

@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test'
-import { HUMAN_PRESS, signIn, test } from './page.ts'
+import { HUMAN_PRESS, pressEnter, signIn, test } from './page.ts'
 
 test.use({ viewport: { width: 1000, height: 800 } })
 
@@ -39,7 +39,7 @@ test('a dialog from the navigation drawer returns the focus to the page each tim
   // The code of the dialog is only loaded the first time.
   for (let round = 0; round < 2; round++) {
     await opener.press('Enter', HUMAN_PRESS)
-    await page.getByRole('button', { name: 'Manage address books' }).press('Enter', HUMAN_PRESS)
+    await pressEnter(page.getByRole('button', { name: 'Manage address books' }))
     // Escape doesn't close a dialog that is still loading.
     await expect(dialog.getByLabel('Address book to manage')).toBeEnabled()
     await page.keyboard.press('Escape')
