@@ -1,7 +1,7 @@
 import { expect, type Page } from '@playwright/test'
 import type { JsonObject } from '../shared/lib/json.ts'
 import { startBackend } from './backend.ts'
-import { test as base, signIn } from './page.ts'
+import { test as base, signIn, stableBox } from './page.ts'
 
 const zone = 'America/New_York'
 const today = Temporal.Now.plainDateISO(zone)
@@ -66,7 +66,7 @@ test('dragging an event to another day and time saves it once', async ({ page, t
   })
   const grid = await openGrid(page, tavro.url, 'Week')
   const plan = grid.getByRole('button', { name: '10:00 AM Plan' })
-  const { x, y, width } = (await plan.boundingBox())!
+  const { x, y, width } = await stableBox(plan)
   const drag = async () => {
     await page.mouse.move(x + 40, y + 10)
     await page.mouse.down()
@@ -101,7 +101,7 @@ test('dragging an event to another day and time saves it once', async ({ page, t
 
 test('a click with a shaking hand opens an event and does not move it', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
-  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  const { x, y } = await stableBox(grid.getByRole('button', { name: 'Walk' }))
   await page.mouse.move(x + 40, y + 10)
   await page.mouse.down()
   await page.mouse.move(x + 46, y + 21)
@@ -127,7 +127,7 @@ test('Alt and Left after a click on an event do not move it, since they mean "ba
 test('a long press with a shaking finger does not move an event', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const walk = grid.getByRole('button', { name: 'Walk' })
-  const { x, y } = (await walk.boundingBox())!
+  const { x, y } = await stableBox(walk)
   // Safari reports every movement. Chromium's own touches would leave out those of less than 15 pixels.
   const touch = (type: string, offset: number) =>
     walk.dispatchEvent(type, { touches: [{ identifier: 1, clientX: x + 20, clientY: y + 10 + offset }] })
@@ -144,7 +144,7 @@ test('a long press with a shaking finger does not move an event', async ({ page,
 
 test('an event that is dragged to the lower edge stays on its day', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
-  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  const { x, y } = await stableBox(grid.getByRole('button', { name: 'Walk' }))
   const edge = (await grid.boundingBox())!
   await page.mouse.move(x + 40, y + 10)
   await page.mouse.down()
@@ -160,7 +160,7 @@ test('the grid scrolls at the same speed on a display with more frames', async (
     window.requestAnimationFrame = (run) => Number(setTimeout(() => run(performance.now())))
     window.cancelAnimationFrame = clearTimeout
   })
-  const { x, y } = (await grid.getByRole('button', { name: 'Walk' }).boundingBox())!
+  const { x, y } = await stableBox(grid.getByRole('button', { name: 'Walk' }))
   const edge = (await grid.boundingBox())!
   await page.mouse.move(x + 40, y + 10)
   await page.mouse.down()
@@ -182,7 +182,7 @@ test('an event at the upper edge keeps its time when it is dragged to another da
   // From seven o'clock, where the grid starts, to two.
   await page.mouse.wheel(0, 420)
   await expect.poll(() => grid.evaluate((scroller) => scroller.scrollTop)).toBe(14 * 60)
-  const { x, y, width } = (await walk.boundingBox())!
+  const { x, y, width } = await stableBox(walk)
   await page.mouse.move(x + 40, y + 10)
   await page.mouse.down()
   await page.mouse.move(x + 40 + width, y + 10, { steps: 4 })
@@ -197,7 +197,7 @@ test('the grid stays where it is when the end of a night event is dragged', asyn
   const grid = await openGrid(page, tavro.url, 'Week')
   const party = grid.getByRole('button', { name: 'Party' }).last()
   await party.scrollIntoViewIfNeeded()
-  const { x, y, height } = (await party.boundingBox())!
+  const { x, y, height } = await stableBox(party)
   await page.mouse.move(x + 40, y + height - 5)
   await page.mouse.down()
   await page.mouse.move(x + 40, y + height + 60, { steps: 4 })
@@ -234,7 +234,7 @@ test('in a busy week, a drag renders only one block, and no events disappear whe
   await expect(visibleEvents).toHaveCount(7 * VISITS_PER_DAY)
   await expect(grid.locator('[data-grid-event]')).toHaveCount(21 * VISITS_PER_DAY)
 
-  const { x, y } = (await visibleEvents.nth(12).boundingBox())!
+  const { x, y } = await stableBox(visibleEvents.nth(12))
   await page.mouse.move(x + 5, y + 5)
   await page.mouse.down()
   await page.mouse.move(x + 5, y + 25)
@@ -287,7 +287,7 @@ test.describe('on a touch screen', () => {
     const input = await page.context().newCDPSession(page)
     const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: { x: number; y: number }[]) =>
       input.send('Input.dispatchTouchEvent', { type, touchPoints })
-    const { x, y, height } = (await grid.boundingBox())!
+    const { x, y, height } = await stableBox(grid)
     const from = { x: x + 100, y: y + height / 2 }
     const moveFinger = async (offset: { x: number; y: number }) => {
       for (let step = 1; step <= 5; step++)

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/test-client.ts'
-import { HUMAN_PRESS, pressEnter, signIn, test } from './page.ts'
+import { HUMAN_PRESS, pressEnter, signIn, stableBox, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -279,7 +279,7 @@ test('the arrow to earlier days stays under the pointer', async ({ page }) => {
   const heading = page.getByRole('heading', { name: 'YOUR SCHEDULE' })
   const back = page.getByRole('button', { name: 'Previous today' })
   const today = await heading.innerText()
-  const box = await back.boundingBox()
+  const box = await stableBox(back)
   await back.click()
   await expect(heading).not.toHaveText(today)
   expect(await back.boundingBox()).toEqual(box)

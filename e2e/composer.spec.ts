@@ -12,6 +12,7 @@ import {
   test as pageTest,
   pressEnter,
   signIn,
+  stableBox,
   tavroResponse,
 } from './page.ts'
 import { startTavro } from './tavro.ts'
@@ -674,7 +675,7 @@ test('people can go on writing after a click that misses a button', async ({ pag
   await page.getByRole('button', { name: 'Compose new message' }).click()
   const text = composer.getByLabel('Message body')
   await text.click()
-  const button = (await composer.getByRole('button', { name: 'Attach files' }).boundingBox())!
+  const button = await stableBox(composer.getByRole('button', { name: 'Attach files' }))
   await page.mouse.click(button.x - 2, button.y + 5)
   await page.keyboard.type('the robes')
   await expect(text).toHaveValue('the robes')

@@ -7,7 +7,7 @@ import { allRights } from '../mailserver/store/sharing.ts'
 import { TestClient } from '../mailserver/test-client.ts'
 import { ben } from '../mailserver/test-people.ts'
 import type { JsonObject } from '../shared/lib/json.ts'
-import { messageSource, seedMessages, signIn } from './page.ts'
+import { messageSource, seedMessages, signIn, stableBox } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -53,7 +53,7 @@ const block = (page: Page, title: string) =>
 
 async function drag(page: Page, event: Locator, days: number, minutes: number): Promise<void> {
   await event.scrollIntoViewIfNeeded()
-  const { x, y, width } = (await event.boundingBox())!
+  const { x, y, width } = await stableBox(event)
   await page.mouse.move(x + width / 2, y + 8)
   await page.mouse.down()
   await page.mouse.move(x + width / 2 + days * (width + 4), y + 8 + minutes, { steps: 4 })

@@ -86,6 +86,18 @@ export function mobileApps(page: Page): Locator {
   return page.locator('.wb-mobile-apps')
 }
 
+/** Returns where an element is, once it has stayed there for a moment. People need longer to point at it. */
+export async function stableBox(element: Locator) {
+  await expect(element).toBeVisible()
+  let box = null as Awaited<ReturnType<Locator['boundingBox']>>
+  await expect(async () => {
+    const previous = box
+    box = await element.boundingBox()
+    expect(box).toEqual(previous)
+  }).toPass({ intervals: [300] })
+  return box!
+}
+
 /** Signs in. The labels of the fields differ between mail servers and mail providers. */
 export async function signIn(page: Page, username: string): Promise<void> {
   const name = page.getByLabel(/^Email (or username|address)$/)

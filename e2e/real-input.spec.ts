@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { HUMAN_PRESS, messageSource, pressEnter, signIn, test } from './page.ts'
+import { HUMAN_PRESS, messageSource, pressEnter, signIn, stableBox, test } from './page.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -10,7 +10,7 @@ test.beforeEach(async ({ page, tavro }) => {
 
 /** Clicks twice in the same place, whatever is there the second time. */
 async function doubleClick(page: Page, target: Locator): Promise<void> {
-  const { x, y, width, height } = (await target.boundingBox())!
+  const { x, y, width, height } = await stableBox(target)
   await page.mouse.dblclick(x + width / 2, y + height / 2, { delay: 30 })
 }
 
@@ -50,7 +50,7 @@ test('a double click on "Formatting" does not switch it off again', async ({ pag
 
 test('a message can be written after a click beside "Formatting", right above the text', async ({ page }) => {
   await button(page, 'Compose new message').click()
-  const { x, y } = (await button(page, 'Formatting').boundingBox())!
+  const { x, y } = await stableBox(button(page, 'Formatting'))
   await page.mouse.click(x - 200, y + 5)
   await page.keyboard.type('Water')
   await expect(page.getByLabel('Message body')).toHaveValue('Water')
@@ -146,7 +146,7 @@ test('a double click on a word of a quick reply selects it, even if "Send" is ou
     const scroller = text.closest('.scroller')!
     scroller.scrollTop += text.getBoundingClientRect().top + 40 - scroller.getBoundingClientRect().bottom
   })
-  const { x, y } = (await field.boundingBox())!
+  const { x, y } = await stableBox(field)
   await page.mouse.dblclick(x + 30, y + 20, { delay: 50 })
   const selection = () => field.evaluate((text: HTMLTextAreaElement) => [text.selectionStart, text.selectionEnd])
   expect(await selection()).toEqual([0, 7])
@@ -184,7 +184,7 @@ test('a double click opens a folder, but no folder inside it, and selects no tex
 
 test('a double click opens the details of a file, but nothing inside them', async ({ page }) => {
   await button(page, 'Files').click()
-  const { x, y, width, height } = (await page.locator('.file-row', { hasText: 'Books to read' }).boundingBox())!
+  const { x, y, width, height } = await stableBox(page.locator('.file-row', { hasText: 'Books to read' }))
   await page.evaluate(() => {
     const press = ({ target }: MouseEvent) => {
       if ((target as Element).closest('.file-pane')) document.body.dataset.hit = 'details'
@@ -220,7 +220,7 @@ test('a click opens a picture even if the mouse moves a little', async ({ page }
   await page.getByRole('button', { name: /^Pond Folder/ }).click()
   await button(page, 'Grid view').click()
   const picture = page.locator('.file-row', { hasText: 'pond-sketch.png' }).locator('img')
-  const { x, y } = (await picture.boundingBox())!
+  const { x, y } = await stableBox(picture)
   await page.mouse.move(x + 20, y + 20)
   await page.mouse.down()
   await page.mouse.move(x + 30, y + 20, { steps: 4 })
@@ -236,7 +236,7 @@ test('a click into selected text ends the selection even if the mouse moves a li
   for (const isFormatted of [false, true]) {
     if (isFormatted) await button(page, 'Formatting').click()
     await text.press('Control+A')
-    const { x, y } = (await text.boundingBox())!
+    const { x, y } = await stableBox(text)
     await page.mouse.move(x + 30, y + 30)
     await page.mouse.down()
     await page.mouse.move(x + 40, y + 30, { steps: 4 })
@@ -249,8 +249,8 @@ test('a click on "Call" counts even if the mouse moves a little', async ({ page 
   await button(page, 'Contacts').click()
   await page.getByText('Ebba Ekdahl').click()
   const call = page.getByRole('link', { name: 'Call' })
+  const { x, y } = await stableBox(call)
   const clicked = call.evaluate((link) => new Promise((resolve) => link.addEventListener('click', resolve)))
-  const { x, y } = (await call.boundingBox())!
   await page.mouse.move(x + 20, y + 10)
   await page.mouse.down()
   await page.mouse.move(x + 30, y + 10, { steps: 4 })
@@ -265,7 +265,7 @@ test('tags are moved by dragging their names, and by clicks while the mouse move
     await page.keyboard.press('Enter')
     await expect(button(page, `Edit tag ${name}`)).toBeVisible()
   }
-  const { x, y } = (await button(page, 'Move Pond up').boundingBox())!
+  const { x, y } = await stableBox(button(page, 'Move Pond up'))
   await page.mouse.move(x + 8, y + 15)
   await page.mouse.down()
   await page.mouse.move(x + 18, y + 15, { steps: 4 })
@@ -285,7 +285,7 @@ test('a double click on "Create new label" asks for its name', async ({ page }) 
 
 test('a click on the name of a checkbox or of details counts even if the mouse moves a little', async ({ page }) => {
   const click = async (name: string) => {
-    const { x, y } = (await page.getByText(name, { exact: true }).boundingBox())!
+    const { x, y } = await stableBox(page.getByText(name, { exact: true }))
     await page.mouse.move(x + 30, y + 8)
     await page.mouse.down()
     await page.mouse.move(x + 40, y + 8, { steps: 3 })
@@ -302,7 +302,7 @@ test('a click on a button or a message counts even if its text is selected and t
   page,
 }) => {
   const click = async (target: Locator) => {
-    const { x, y } = (await target.boundingBox())!
+    const { x, y } = await stableBox(target)
     await page.evaluate(() => getSelection()!.selectAllChildren(document.body))
     await page.mouse.move(x + 10, y + 8)
     await page.mouse.down()
@@ -319,7 +319,7 @@ test('a click on a button or a message counts even if its text is selected and t
 test('selecting text past the edge of a message does not close it', async ({ page }) => {
   await page.locator('.message-row').first().click()
   const subject = page.locator('.reader-scroll h2').first()
-  const { x, y, height } = (await subject.boundingBox())!
+  const { x, y, height } = await stableBox(subject)
   const middle = y + height / 2
   await page.mouse.move(x + 80, middle)
   await page.mouse.down()
@@ -527,7 +527,7 @@ test.describe('on a phone in Portugal', () => {
     await button(page, 'Calendar').last().tap()
     await button(page, 'Month').tap()
     const next = page.getByRole('button', { name: 'Next month' })
-    const { x, y, width, height } = (await next.boundingBox())!
+    const { x, y, width, height } = await stableBox(next)
     for (let month = 1; month <= 12; month++) await page.touchscreen.tap(x + width / 2, y + height / 2)
     const lastMonth = new Date(new Date().getFullYear() + 1, new Date().getMonth(), 5)
     const title = lastMonth.toLocaleDateString('pt-PT', { month: 'long', year: 'numeric' })
@@ -670,7 +670,7 @@ test.describe('on a phone', () => {
     await sampleServer.deliver('mira@tavro.test', messageSource(1, 'Held', 'Content-Type: text/html\r\n'))
     await page.getByText('Held').tap()
     const frame = page.locator('iframe')
-    const { x, y } = (await frame.contentFrame().getByText('Hello').boundingBox())!
+    const { x, y } = await stableBox(frame.contentFrame().getByText('Hello'))
     const isPrevented = frame.evaluate(
       (element: HTMLIFrameElement) =>
         new Promise((resolve) => {
@@ -687,7 +687,7 @@ test.describe('on a phone', () => {
     const folder = page.getByRole('dialog').getByText('Travel', { exact: true })
     // Waits until it can be touched.
     await folder.tap({ trial: true })
-    const { x, y } = (await folder.boundingBox())!
+    const { x, y } = await stableBox(folder)
     await holdFinger(page, x + 10, y + 10)
     await expect(page.getByRole('menuitem', { name: 'Rename' })).toBeVisible()
   })
@@ -701,7 +701,7 @@ test.describe('on a phone', () => {
       document.adoptedStyleSheets = [style]
     })
     const reply = button(page, 'Reply').last()
-    const { x, y } = (await reply.boundingBox())!
+    const { x, y } = await stableBox(reply)
     await reply.tap()
     await expect(page.getByRole('dialog')).toBeVisible()
     const buttonThere = () =>
