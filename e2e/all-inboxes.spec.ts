@@ -2,7 +2,7 @@ import { expect, type Page, test } from '@playwright/test'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { startMailServer } from '../mailserver/server.ts'
 import { startDovecot, testsDovecot } from './dovecot.ts'
-import { accountButton, mobileApps, signIn } from './page.ts'
+import { accountButton, narrowWindow, signIn } from './page.ts'
 import { startTavro, type Tavro, testProvider, testServer } from './tavro.ts'
 
 const COUNT = 120
@@ -137,8 +137,8 @@ test('leads to the signatures, rules and automatic replies of each mailbox', asy
 
 test('phones say that the calendar has the events of only one mailbox', async ({ page }) => {
   const { home, work, tavro } = await openAllInboxes(page)
-  await page.setViewportSize({ width: 360, height: 640 })
-  await mobileApps(page).getByRole('button', { name: 'Calendar', exact: true }).click()
+  await narrowWindow(page, { width: 360, height: 640 })
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
   const note = page.getByText('Only calendars of work@tavro.test are shown.')
   await note.getByRole('button', { name: 'Show mailboxes' }).click()
   await page.getByRole('button', { name: 'Switch to home@tavro.test' }).click()

@@ -1,6 +1,6 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { TestClient } from '../mailserver/test-client.ts'
-import { HUMAN_PRESS, pressEnter, signIn, stableBox, test } from './page.ts'
+import { HUMAN_PRESS, narrowWindow, pressEnter, signIn, stableBox, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -256,7 +256,7 @@ test('a printed calendar contains only the days on the screen', async ({ page })
 
 test('the agenda is printed to its end', async ({ page }) => {
   await page.getByRole('button', { name: 'Agenda', exact: true }).click()
-  await page.setViewportSize({ width: 800, height: 400 })
+  await narrowWindow(page, { width: 800, height: 400 })
   await page.emulateMedia({ media: 'print' })
   const timeline = page.getByRole('region', { name: 'Agenda timeline' })
   expect(await timeline.evaluate((element) => element.scrollHeight - element.clientHeight)).toBe(0)

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, type Route } from '@playwright/test'
-import { loseResponse, pressEnter, signIn, tavroResponse, test } from './page.ts'
+import { loseResponse, narrowWindow, pressEnter, signIn, tavroResponse, test } from './page.ts'
 
 test.beforeEach(async ({ page, tavro }) => {
   await page.goto(tavro.url)
@@ -154,13 +154,13 @@ test('small phones and tablets show how many contacts are selected', async ({ pa
   await page.getByRole('button', { name: 'Select contacts' }).click()
   const count = page.getByText('0 selected')
   for (const width of [360, 820]) {
-    await page.setViewportSize({ width, height: 800 })
+    await narrowWindow(page, { width, height: 800 })
     expect(await count.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false)
   }
 })
 
 test('phones show the whole form of a contact whose name is an address', async ({ page }) => {
-  await page.setViewportSize({ width: 360, height: 740 })
+  await narrowWindow(page, { width: 360, height: 740 })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.locator('.contact-row', { hasText: 'Maja Sandell' }).click()
   await page.getByRole('button', { name: 'Edit contact' }).click()
@@ -170,7 +170,7 @@ test('phones show the whole form of a contact whose name is an address', async (
 })
 
 test('phones move the focus to a new contact', async ({ page }) => {
-  await page.setViewportSize({ width: 360, height: 740 })
+  await narrowWindow(page, { width: 360, height: 740 })
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New Contact' }).click()
   await page.getByLabel('Contact display name').pressSequentially('Halima Yusuf')
@@ -205,7 +205,7 @@ test('a sorted list loads completely and keeps its position', async ({ page }) =
   const before = await positions()
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
-  expect(await positions()).toEqual(before)
+  await expect.poll(positions).toEqual(before)
   const reloaded = page.waitForResponse(/api\/contact-detail/)
   await page.getByRole('button', { name: 'Refresh contacts' }).click()
   await reloaded

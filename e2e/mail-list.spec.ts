@@ -1,6 +1,16 @@
 import { expect, type Locator, type Page } from '@playwright/test'
 import { type Backend, startBackend } from './backend.ts'
-import { accountButton, HUMAN_PRESS, loadRows, messageSource, pressEnter, seedMessages, signIn, test } from './page.ts'
+import {
+  accountButton,
+  HUMAN_PRESS,
+  loadRows,
+  messageSource,
+  narrowWindow,
+  pressEnter,
+  seedMessages,
+  signIn,
+  test,
+} from './page.ts'
 import { startTavro, type Tavro } from './tavro.ts'
 
 const ANN = 'ann@tavro.test'
@@ -186,10 +196,10 @@ test('clicks with Ctrl select the open message and others, or take them out agai
   await expect(rows.nth(4).getByRole('checkbox')).toBeChecked()
 
   // On tablets, the buttons below the open message only have icons, and the number of messages that they change.
-  await page.setViewportSize({ width: 800, height: 900 })
+  await narrowWindow(page, { width: 800, height: 900 })
   const trash = page.locator('.reader-footer').getByRole('button', { name: 'Move to Trash' })
   const count = () => trash.evaluate((button) => getComputedStyle(button, '::after').content)
-  expect(await count()).toBe('"2"')
+  await expect.poll(count).toBe('"2"')
   await page.getByRole('heading', { name: 'Letter 2', exact: true }).click({ button: 'right' })
   await expect(page.getByRole('menuitem', { name: 'Move to Trash (2)' })).toBeVisible()
   // On phones, the message covers the list, and they only change this message.
@@ -302,7 +312,7 @@ test('the keyboard keeps its place after a change', { tag: '@dovecot' }, async (
   await expect(rows.nth(1)).toBeFocused()
 
   // In a small window, the message replaces the list.
-  await page.setViewportSize({ width: 720, height: 450 })
+  await narrowWindow(page, { width: 720, height: 450 })
   await page.keyboard.press('Enter')
   await expect(page.locator('.reader-scroll')).toBeFocused()
 })

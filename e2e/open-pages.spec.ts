@@ -1,7 +1,7 @@
 import { appendFileSync, cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, type Page } from '@playwright/test'
-import { accountButton, signIn, test } from './page.ts'
+import { accountButton, narrowWindow, signIn, test } from './page.ts'
 import { startTavro } from './tavro.ts'
 
 const rows = (page: Page) => page.locator('.message-row')
@@ -141,7 +141,7 @@ test.describe('left open for days', () => {
       await page.clock.runFor('00:10')
       await expect(footer(page)).toContainText(/No connection since \d/, { timeout: 100 })
     }).toPass()
-    await page.setViewportSize({ width: 320, height: 560 })
+    await narrowWindow(page, { width: 320, height: 560 })
     for (const section of ['Calendar', 'Contacts', 'Files', 'Mail']) {
       await page.getByRole('button', { name: section, exact: true }).click()
       await expect(page.getByText(/^No connection since \d/).filter({ visible: true })).toBeInViewport({ ratio: 1 })

@@ -79,11 +79,12 @@ export function accountButton(page: Page): Locator {
 }
 
 /**
- * The buttons of the sections on a phone. After `setViewportSize`, they appear a moment later. Until then, a search for
- * such a button in the whole page finds the one in the sidebar, which then disappears.
+ * Makes the window of an open page as narrow as that of a phone or tablet, and waits for the layout without a sidebar.
+ * Before that, a search for a button can find the one in the sidebar, which then disappears.
  */
-export function mobileApps(page: Page): Locator {
-  return page.locator('.wb-mobile-apps')
+export async function narrowWindow(page: Page, size: { width: number; height: number }): Promise<void> {
+  await page.setViewportSize(size)
+  await expect(page.locator('.wb-mobile-apps')).toBeAttached()
 }
 
 /** Returns where an element is, once it has stayed there for a moment. People need longer to point at it. */

@@ -1,5 +1,5 @@
 import { expect, type Locator, type Page } from '@playwright/test'
-import { HUMAN_PRESS, messageSource, pressEnter, signIn, stableBox, test } from './page.ts'
+import { HUMAN_PRESS, messageSource, narrowWindow, pressEnter, signIn, stableBox, test } from './page.ts'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
@@ -468,7 +468,7 @@ test('all formatting stays in sight while the page is enlarged, and does not hid
 })
 
 test('a form in a low window does not scroll the page behind it', async ({ page }) => {
-  await page.setViewportSize({ width: 390, height: 290 })
+  await narrowWindow(page, { width: 390, height: 290 })
   await button(page, 'Compose new message').click()
   const dialog = page.getByRole('dialog')
   await dialog.getByLabel('Subject').hover()
@@ -481,7 +481,7 @@ test('a form in a low window does not scroll the page behind it', async ({ page 
 test('notices can be read, and folders and settings opened, when the page is enlarged to 400 percent', async ({
   page,
 }) => {
-  await page.setViewportSize({ width: 480, height: 235 })
+  await narrowWindow(page, { width: 480, height: 235 })
   await page.locator('.row-star').first().click()
   await page.evaluate(() => scrollTo(0, 0))
   // The footer of the list, where the notice has no background, is below the window.

@@ -1,7 +1,7 @@
 import { expect, type Page } from '@playwright/test'
 import { type MailServer, startMailServer } from '../mailserver/server.ts'
 import { TestClient } from '../mailserver/test-client.ts'
-import { mobileApps, signIn, test } from './page.ts'
+import { narrowWindow, signIn, test } from './page.ts'
 import { startTavro, type Tavro, testServer } from './tavro.ts'
 
 const user = (name: string) => ({ login: `${name}@tavro.test`, password: 'tavro', displayName: name })
@@ -119,9 +119,9 @@ test('opens a shared item from its notification, even if its account is new in t
   await expect(page.locator('.file-row', { hasText: 'Plans' })).toBeVisible()
 
   // On phones, the sidebar with the account is closed.
-  await page.setViewportSize({ width: 390, height: 844 })
+  await narrowWindow(page, { width: 390, height: 844 })
   for (const section of ['Files', 'Contacts', 'Calendar']) {
-    await mobileApps(page).getByRole('button', { name: section, exact: true }).click()
+    await page.getByRole('button', { name: section, exact: true }).click()
     const note = page.locator('.sidebar-note:visible')
     await expect(note).toContainText('of anna@tavro.test are shown.')
     await note.getByRole('button', { name: 'Show mine' }).click()

@@ -1,5 +1,5 @@
 import { expect } from '@playwright/test'
-import { HUMAN_PRESS, pressEnter, signIn, test } from './page.ts'
+import { HUMAN_PRESS, narrowWindow, pressEnter, signIn, stableBox, test } from './page.ts'
 
 test.use({ viewport: { width: 1000, height: 800 } })
 
@@ -54,7 +54,8 @@ test('the navigation starts at the top in each section, so that the Inbox is vis
   const click = (name: string) => page.getByRole('button', { name, exact: true }).first().click()
   const inbox = page.getByRole('button', { name: /^Inbox/ }).first()
   for (const isDrawer of [false, true]) {
-    await page.setViewportSize({ width: isDrawer ? 700 : 1100, height: 420 })
+    if (isDrawer) await narrowWindow(page, { width: 700, height: 420 })
+    else await page.setViewportSize({ width: 1100, height: 420 })
     await click('Contacts')
     if (isDrawer) await click('Show contacts navigation')
     await page.getByText('Manage address books').hover()
@@ -283,7 +284,7 @@ test('text follows the font size of the browser, and a phone in landscape orient
   await expect(rows.nth(1)).toBeInViewport({ ratio: 0.6 })
 
   await page.setViewportSize({ width: 1280, height: 800 })
-  const before = (await rows.first().boundingBox())!.height
+  const before = (await stableBox(rows.first())).height
   const browser = await page.context().newCDPSession(page)
   await browser.send('Page.setFontSizes', { fontSizes: { standard: 24 } })
   await expect(page.locator('body')).toHaveCSS('font-size', '21px')
