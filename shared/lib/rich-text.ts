@@ -126,7 +126,8 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
     keep('start', attributes.start)
     keep('type', matching(/^[aAiI]$/)(String(attributes.type)))
   }
-  if (DIRECTIONAL_TAGS.includes(tag) && /^(ltr|rtl)$/.test(String(attributes.dir))) keep('dir', attributes.dir)
+  if ([...DIRECTIONAL_TAGS, 'table'].includes(tag))
+    keep('dir', matching(/^(ltr|rtl)$/)(String(attributes.dir).toLowerCase()))
   if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
   if (tag === 'td' || tag === 'th') {
     keep('colspan', numberBetween(attributes.colspan, 1, MAX_COLUMNS))

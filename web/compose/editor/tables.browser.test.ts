@@ -180,3 +180,13 @@ test('inserting a table above the signature adds an empty line below it', async 
   await button('Insert table').click()
   expect(written()).toMatch(/<\/table><p><br><\/p><p>Mira<\/p>$/)
 })
+
+test('the first column of a Hebrew table that was copied from another program stays on the right', async () => {
+  const { text, written } = await open('')
+  await text.click()
+  paste(text.element(), '<table dir="RTL"><tr><td>שעה</td><td>מושב</td></tr></table>')
+  const [time, session] = [...text.element().querySelectorAll('td')].map((cell) => cell.getBoundingClientRect())
+  expect(time!.left).toBeGreaterThan(session!.left)
+  expect(written()).toMatch(/^<table dir="rtl"/)
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+})

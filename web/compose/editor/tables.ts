@@ -30,6 +30,8 @@ export const tableExtensions: Extensions = [
     // Otherwise, Backspace at the beginning of the text below would select all cells, and the next letter replace them.
     selectable: false,
     addAttributes: () => ({
+      // In Hebrew and Arabic tables, the first column is on the right.
+      dir: { default: null, parseHTML: ({ dir }: HTMLElement) => (dir === 'rtl' ? dir : null) },
       style: {
         default: null,
         parseHTML: (table: HTMLElement) => (OWN_STYLE.test(styleOf(table)) ? null : styleOf(table) || null),
