@@ -8,6 +8,7 @@ import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
+import { removeExtraCopies } from '../guests/extra-copies.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
 import { isComplete, isReply } from '../recurrence/series-occurrences.ts'
@@ -39,7 +40,7 @@ const progressOf = perUser((): Progress => ({ checked: new Map(), reminded: new 
  * reminders in the calendars of the guests: upcoming ones get those of the series. If a guest responds to one
  * occurrence, the exception in the calendar of the organizer has no other guests, and their responses are ignored: these
  * guests are added, with what they have responded meanwhile. Each write also adds the time and title of the occurrence,
- * without which Thunderbird and KDE don't show it.
+ * without which Thunderbird and KDE don't show it. Also removes meetings that Stalwart has stored twice.
  */
 export async function completeExceptions(connection: JmapConnection, accountId: string): Promise<void> {
   const actions = new CalendarActions(connection, accountId, { allowReadOnly: true })
@@ -51,8 +52,10 @@ export async function completeExceptions(connection: JmapConnection, accountId: 
   const keyOf = (series: JsonObject, date: string) => `${accountId} ${series.id} ${date}`
   const ids = await meetingsToCheck(actions, previous?.day === day ? previous.state : undefined)
   const response = await call('CalendarEvent/get', { ids, properties: PROPERTIES })
+  const events = objectsIn(response, 'The events could not load.')
   const failures: unknown[] = []
-  for (const series of objectsIn(response, 'The events could not load.')) {
+  await removeExtraCopies(actions, events).catch((error) => failures.push(error))
+  for (const series of events) {
     const withoutReminders = occurrencesWithoutReminders(series).filter((date) => !reminded.has(keyOf(series, date)))
     const hasOnlyReplies = occurrencesWithOnlyReplies(series).length > 0
     if (withoutReminders.length === 0 && !hasOnlyReplies) continue
