@@ -343,3 +343,25 @@ test('after signing in on the mail server’s page, the mailbox opens and stays 
   await expect(startup.locator('option')).toHaveText(['Last used mailbox', 'jonas@tavro.test'])
   await tavro.close()
 })
+
+test('signing in on the mail server’s page keeps unsaved changes', async ({ context, page, mail }) => {
+  const tavro = await startTavro([testServer(`${mail.url}/jmap/session`, { oauth: await registerClient(mail) })])
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'New Contact' }).click()
+  await page.getByLabel('Display name').fill('Bo Boatman')
+  await context.clearCookies()
+  await page.getByRole('button', { name: 'Save contact' }).click()
+
+  const opened = context.waitForEvent('page')
+  await page.getByRole('button', { name: 'Sign in with your browser' }).click()
+  const tab = await opened
+  await tab.locator('[name=login]').fill('mira@tavro.test')
+  await tab.locator('[name=password]').fill('tavro')
+  await Promise.all([tab.waitForEvent('close'), tab.keyboard.press('Enter')])
+  // In a test, each tab always has the focus.
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await expect(page.getByLabel('Display name')).toHaveValue('Bo Boatman')
+  await tavro.close()
+})

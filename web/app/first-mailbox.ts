@@ -8,7 +8,7 @@ import { EMPTY_FORM } from './connection-state.ts'
 import type { Connections } from './connections.ts'
 import { readLastMailbox } from './last-mailbox.ts'
 import { loadAllInboxes } from './live-sources.ts'
-import { SESSION_NOT_SAVED } from './sign-in.ts'
+import { closeSignInTab, SESSION_NOT_SAVED } from './sign-in.ts'
 import { finishSignOuts, SIGNED_OUT } from './sign-out.ts'
 import { isConnectionId, startupAccountFor } from './startup-mailbox.ts'
 
@@ -55,6 +55,7 @@ async function openFirst(connections: Connections, signal: AbortSignal): Promise
     const isLast = !isRequested && session.connectionId === preferredId
     connections.activateSession(session, isLast ? lastAccount?.id : startupAccountFor(startup, session))
     openedSession = connections.state.active
+    if (urlConnectionId !== null) closeSignInTab()
     const warning = urlConnectionId !== null && session.notRemembered ? SESSION_NOT_SAVED : ''
     const connectionError = isFallback && isRequested ? FALLBACK_OPENED : warning
     connections.set({ connectionError, dialogOpen: connectionError !== '' })

@@ -1,7 +1,9 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
 import { apiPostJson } from '../api/request.ts'
-import { isMailboxBusy } from '../lib/unsaved-work.ts'
+import { readInTab, writeInTab } from '../lib/browser-storage.ts'
+import { isTouchScreen } from '../lib/touch-screen.ts'
+import { isMailboxBusy, needsConfirmation } from '../lib/unsaved-work.ts'
 import { isExpired, withOpenedSession } from './connection-state.ts'
 import type { Connections } from './connections.ts'
 import { saveProviderSettings } from './providers/provider-settings.ts'
@@ -11,6 +13,8 @@ import { sameMailboxIdentity } from './startup-mailbox.ts'
 
 export const SESSION_NOT_SAVED =
   'You are signed in, but the server could not save your session. You will have to sign in again after closing the browser, or after 8 hours.'
+
+const SIGN_IN_TAB_KEY = 'tavro:sign-in-tab'
 
 /** Signs in to another mailbox. The other ones stay signed in. */
 export function signIn(connections: Connections, credentials: Credentials): Promise<void> {
@@ -34,8 +38,28 @@ export function signInWithBrowser(
     const response = await post(connections, 'oauth/start', request)
     if ('external' in response) return completeBrowserSignIn(connections, response.ticket)
     if (!response.url) throw new Error('The server did not provide a sign-in page.')
+    // If the sign-in has ended while the user was writing, leaving this page would discard the text. Phones may close a
+    // tab in the background anyway.
+    const hasUnsavedText = !connections.state.active && needsConfirmation()
+    if (hasUnsavedText && !isTouchScreen() && openSignInTab(response.url)) return
     location.assign(response.url)
   })
+}
+
+/** Returns null if the browser doesn't allow it. */
+function openSignInTab(url: string): Window | null {
+  // The new tab gets a copy.
+  writeInTab(SIGN_IN_TAB_KEY, 'true')
+  const tab = window.open(url)
+  writeInTab(SIGN_IN_TAB_KEY, '')
+  return tab
+}
+
+/** Closes a tab that was only opened for signing in, so that the user returns to the previous one. */
+export function closeSignInTab(): void {
+  if (!readInTab(SIGN_IN_TAB_KEY)) return
+  writeInTab(SIGN_IN_TAB_KEY, '')
+  window.close()
 }
 
 /** Cancels the sign-in that was started in the system's browser. */

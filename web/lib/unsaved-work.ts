@@ -111,6 +111,11 @@ async function waitUntil(condition: () => boolean): Promise<void> {
   unsubscribe()
 }
 
+/** Whether the browser would ask for confirmation before the page is closed. */
+export function needsConfirmation(): boolean {
+  return !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
+}
+
 function confirmBeforeUnload(signal: AbortSignal): void {
   window.addEventListener('beforeunload', (event) => event.preventDefault(), { signal })
 }
