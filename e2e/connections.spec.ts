@@ -351,7 +351,8 @@ test('signing in on the mail server’s page keeps unsaved changes', async ({ co
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   await page.getByRole('button', { name: 'New Contact' }).click()
   await page.getByLabel('Display name').fill('Bo Boatman')
-  await context.clearCookies()
+  const expired = await tavroResponse(page, 401, { code: 'SESSION_EXPIRED', message: 'Sign in again.' })
+  await page.route('**/api/contact-action?*', (call) => call.fulfill(expired), { times: 1 })
   await page.getByRole('button', { name: 'Save contact' }).click()
 
   const opened = context.waitForEvent('page')
