@@ -47,6 +47,14 @@ test('a long list renders any position, and keeps it while the calendar is open'
   await page.getByRole('button', { name: 'Mail', exact: true }).click()
   await page.waitForTimeout(300)
   expect(await firstVisible()).toBe(before)
+
+  // Rows that aren't rendered leave no gap when another program deletes them.
+  const height = () => list.evaluate((element) => element.scrollHeight)
+  const rowHeight = (await page.locator('.message-row').last().boundingBox())!.height
+  const fullHeight = await height()
+  for (let number = 40; number < 50; number++) await mail.remove(ANN, `Letter ${number}`)
+  await expect(page.getByText('1,690 of 1,690 messages')).toBeVisible({ timeout: 20_000 })
+  expect(await height()).toBe(fullHeight - 10 * rowHeight)
   await tavro.close()
   await mail.close()
 })

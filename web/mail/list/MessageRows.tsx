@@ -1,4 +1,4 @@
-import { memo, type ReactNode, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react'
+import { memo, type ReactNode, useDeferredValue, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import type { Organize } from '../actions.ts'
@@ -113,8 +113,10 @@ interface BlockProps {
  */
 function Block({ rows, isDeferred, dayBefore, renderRow, renderer, alwaysRender }: BlockProps) {
   const element = useRef<HTMLDivElement>(null)
-  /** "near" the visible part, or the height of the block while it isn't rendered. Undefined until it was measured. */
+  /** "near" the visible part, or the height of a row while they aren't rendered. Undefined until it was measured. */
   const [place, setPlace] = useState<'near' | number>()
+  // The block may get or lose rows while it isn't rendered.
+  const updatePlace = useEffectEvent((next: 'near' | number) => setPlace(next === 'near' ? next : next / rows.length))
   const days = [...Map.groupBy(rows, ({ day }) => day)]
   // An estimate of the height for the style sheet, so that blocks outside of the visible part don't move the rows that
   // somebody is about to click.
@@ -122,9 +124,9 @@ function Block({ rows, isDeferred, dayBefore, renderRow, renderer, alwaysRender 
     const labels = days.filter(([day]) => day !== dayBefore)
     return { '--rows': rows.length, '--labels': labels.length }
   })
-  useEffect(() => renderer?.watch(element.current!, setPlace), [renderer])
+  useEffect(() => renderer?.watch(element.current!, (next) => updatePlace(next)), [renderer])
   const isRendered = useDeferredValue(true, !isDeferred) || alwaysRender
-  const height = renderer && !alwaysRender && place !== 'near' ? place : undefined
+  const height = renderer && !alwaysRender && typeof place === 'number' ? place * rows.length : undefined
   const classes = ['message-block', !isRendered && 'waiting', renderer && place === 'near' && 'near']
   return (
     <div ref={element} className={classes.filter(Boolean).join(' ')} style={{ ...estimate, height } as object}>
