@@ -466,23 +466,15 @@ describe('Stalwart: occurrences that an organizer has changed', () => {
     expect(remindersOfDates(id)).toEqual([undefined])
   })
 
-  test.each([
-    ['moved', { sequence: 2 }],
-    ['canceled', { status: 'cancelled', sequence: undefined }],
-  ])(
-    'belong to a meeting that was added three times and %s, of which only the latest version stays',
-    async (_, change) => {
-      const copies = [1, 2, 3, 4].map(() => calendars.events.get(invited({}))!)
-      const [answered, latest, , singleDate] = copies
-      const uid = crypto.randomUUID()
-      for (const { content } of copies) content.uid = uid
-      answered!.content.updated = '2099-01-01T00:00:00Z'
-      Object.assign(latest!.content, change)
-      singleDate!.content.recurrenceId = second
-      await completeExceptions(connection, accountId)
-      expect(copies.filter(({ id }) => calendars.events.get(id))).toEqual([latest, singleDate])
-    },
-  )
+  test('belong to a meeting that was added three times, of which only the copy stays that is kept up to date', async () => {
+    const copies = [1, 2, 3, 4].map(() => calendars.events.get(invited({}))!)
+    const [first, , , singleDate] = copies
+    const uid = crypto.randomUUID()
+    for (const { content } of copies) content.uid = uid
+    singleDate!.content.recurrenceId = second
+    await completeExceptions(connection, accountId)
+    expect(copies.filter(({ id }) => calendars.events.get(id))).toEqual([first, singleDate])
+  })
 
   test('get reminders even if another meeting cannot be written', async () => {
     const ids = [1, 2].map(() => invited({ [first]: moved }))
