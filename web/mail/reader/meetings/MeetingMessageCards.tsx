@@ -35,14 +35,13 @@ export function MeetingMessageCards() {
   const isOpen = useMail((mail) => mail.mailOpen)
   const { run: readPreview } = preview
   const { run: readCalendars } = calendars
-  // biome-ignore lint/correctness/useExhaustiveDependencies: on phones, the message stays loaded behind the list until it is opened again
   useEffect(() => {
     // The user may return from the calendar, where they have responded or deleted the event.
     if (!isShown) return
     setVersion((count) => count + 1)
     readPreview((signal) => meetings.calendarMail(messageId, '', account, signal))
     if (account) readCalendars((signal) => calendar.calendars(account, signal))
-  }, [readPreview, readCalendars, meetings, messageId, calendar, account, isShown, isOpen])
+  }, [readPreview, readCalendars, meetings, messageId, calendar, account, isShown])
 
   const reload = () => {
     preview.retry()
@@ -56,8 +55,11 @@ export function MeetingMessageCards() {
     )
     if (hasChanged) reload()
   })
-  // The organizer may move the meeting while the message is open.
-  useEffect(() => pollWhileVisible(environment, CHECK_INTERVAL_MS, checkForChanges), [environment])
+  // The organizer may move the meeting while the message is open. On phones, it also stays loaded behind the list.
+  useEffect(() => {
+    if (isOpen) checkForChanges()
+    return pollWhileVisible(environment, CHECK_INTERVAL_MS, checkForChanges)
+  }, [environment, isOpen])
 
   const close = () => {
     setOpened(undefined)
