@@ -14,7 +14,7 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
   let position = 0
   for (const { start, end, href, mail } of findTextLinks(text)) {
     if (mail && !compose) continue
-    nodes.push(text.slice(position, start))
+    nodes.push(...isolateNumbers(text.slice(position, start), position))
     const onClick =
       mail &&
       ((event: { preventDefault(): void }) => {
@@ -29,5 +29,19 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
     )
     position = end
   }
-  return [...nodes, text.slice(position)]
+  return [...nodes, ...isolateNumbers(text.slice(position), position)]
+}
+
+/** Isolates lines without letters. After a Hebrew line, Chromium would show "052 123 4567" as "4567 123 052". */
+function isolateNumbers(text: string, position: number): ReactNode[] {
+  return text.split(/(?<=\n)([^\p{L}\n]+)(?=\n|$)/u).map((part, index) =>
+    index % 2 ? (
+      // biome-ignore lint/suspicious/noArrayIndexKey: the parts follow from the text
+      <bdi key={`${position}-${index}`} dir="ltr">
+        {part}
+      </bdi>
+    ) : (
+      part
+    ),
+  )
 }

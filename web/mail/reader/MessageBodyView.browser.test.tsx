@@ -129,3 +129,18 @@ test('links in plain text are safe, and email addresses open the composer', asyn
   await screen.getByRole('link', { name: 'cy@example.org' }).click()
   expect(composeEmailLink).toHaveBeenCalledWith(expect.objectContaining({ to: 'cy@example.org' }))
 })
+
+test('a phone number below a Hebrew line keeps its order', async () => {
+  const message = testMessage({ body: ['מרים כץ\n052 123 4567'] })
+  const { container } = await render(withMail({}, <MessageBodyView message={message} />))
+  const number = document
+    .createTreeWalker(container.querySelector('bdi') ?? container, NodeFilter.SHOW_TEXT)
+    .nextNode()!
+  const [start, end] = ['052', '4567'].map((digits) => {
+    const range = new Range()
+    range.setStart(number, number.nodeValue!.indexOf(digits))
+    range.setEnd(number, range.startOffset + digits.length)
+    return range.getBoundingClientRect()
+  })
+  expect(start!.right).toBeLessThan(end!.left)
+})
