@@ -22,7 +22,10 @@ const session = (connectionId: string, username: string) =>
 const mira = session('default', 'mira')
 const jonas = session('j'.repeat(22), 'jonas')
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
 
 test.each([
   ['keeps the mailbox with unsaved work', true, undefined],
@@ -136,7 +139,11 @@ test('a reload opens the account that was viewed last', async () => {
 
 test('asks for a sign-in that ended while Tavro was closed, unless the user has signed out', async () => {
   let items = [mira, jonas]
-  vi.stubGlobal('fetch', async (url: string) => Response.json(url.includes('/connections') ? { items } : items[0]))
+  const servers = [{ id: 'home' }]
+  vi.stubGlobal('fetch', async (url: string) => {
+    if (url.includes('/config')) return Response.json({ servers })
+    return Response.json(url.includes('/connections') ? { items } : items[0])
+  })
   const open = async () => {
     const connections = new Connections()
     const stop = connections.start()
@@ -176,4 +183,9 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   await open()
   items = [mira]
   expect((await open()).state.dialogOpen, 'Jonas did not want to stay signed in').toBe(false)
+
+  items = [mira, { ...jonas, serverId: 'old' }]
+  await open()
+  items = [mira]
+  expect((await open()).state.dialogOpen, 'the mail server was removed').toBe(false)
 })

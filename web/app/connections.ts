@@ -32,6 +32,7 @@ import { loadAllInboxes } from './live-sources.ts'
 import { readPendingSignOuts } from './pending-sign-outs.ts'
 import { followSessions } from './session-changes.ts'
 import { cancelBrowserSignIn } from './sign-in.ts'
+import { hasServer } from './sign-in-servers.ts'
 import { finishSignOuts } from './sign-out.ts'
 import { readStartupMailbox, type StartupMailbox, sameMailboxIdentity, saveStartupMailbox } from './startup-mailbox.ts'
 
@@ -183,21 +184,25 @@ export class Connections extends Store<ConnectionState> {
       return
     }
     this.set(state)
-    this.#reportMissing(items)
+    await this.#reportMissing(items)
   }
 
   /**
    * Asks the user to sign in again to mailboxes whose sign-in has ended while Tavro was closed. Nobody would notice that
    * their mail is missing.
    */
-  #reportMissing(items: PublicSession[]): void {
+  async #reportMissing(items: PublicSession[]): Promise<void> {
     const stored = readKnownMailboxes()
     // Someone else may use this browser now.
     const known = stored.some((one) => items.some((item) => sameMailboxIdentity(item, one))) ? stored : []
-    const missing = known.filter((one) => !isIn(this.state.sessions, one))
+    const isMissing = (one: KnownMailbox) => !isIn(this.state.sessions, one)
+    if (known.some(isMissing)) await this.loadFirstConfig()
+    const { config, adding } = this.state
+    const available = known.filter((one) => !isMissing(one) || !config || hasServer(config, one.serverId))
+    const missing = available.filter(isMissing)
     // They are reported later.
-    if (missing.length && (isMailboxBusy() || this.state.adding)) return
-    storeKnownMailboxes([...items.filter(({ remember }) => remember), ...known.filter((one) => !isIn(items, one))])
+    if (missing.length && (isMailboxBusy() || adding)) return
+    storeKnownMailboxes([...items.filter(({ remember }) => remember), ...available.filter((one) => !isIn(items, one))])
     this.#missing = missing
     if (!missing[0]) return
     this.add('connections', missing[0])

@@ -1,4 +1,4 @@
-import type { PublicServer } from '../../shared/accounts/session.ts'
+import type { PublicConfig, PublicServer } from '../../shared/accounts/session.ts'
 import { emailDomain, findSavedProvider } from './providers/provider-settings.ts'
 import { savedBridge } from './providers/use-mail-bridge.ts'
 
@@ -18,6 +18,11 @@ export const MAIL_BRIDGE: PublicServer = { ...OTHER_PROVIDER, id: 'bridge', labe
 /** Whether the mail servers aren't configured, but set by the user. */
 export function isCustom(server: PublicServer | undefined): boolean {
   return server === OTHER_PROVIDER || server === MAIL_BRIDGE
+}
+
+/** Whether people can still sign in to a server. The administrator may have removed it. */
+export function hasServer({ servers, otherProvider }: PublicConfig, serverId: string): boolean {
+  return serverId.startsWith('custom-') ? otherProvider : servers.some(({ id }) => id === serverId)
 }
 
 /**
