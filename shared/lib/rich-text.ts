@@ -126,7 +126,7 @@ export function richAttributes(tag: string, attributes: Record<string, unknown>)
     keep('start', attributes.start)
     keep('type', matching(/^[aAiI]$/)(String(attributes.type)))
   }
-  if ([...DIRECTIONAL_TAGS, 'table'].includes(tag))
+  if ([...DIRECTIONAL_TAGS, 'table', 'span'].includes(tag))
     keep('dir', matching(/^(ltr|rtl)$/)(String(attributes.dir).toLowerCase()))
   if (tag !== 'img') keep('style', richStyle(attributes.style, tag) || undefined)
   if (tag === 'td' || tag === 'th') {

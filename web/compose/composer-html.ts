@@ -7,6 +7,7 @@ import type { ComposerAttachment } from './composer-draft.ts'
 
 const MAX_ALT_LENGTH = 500
 const MAX_IMAGE_WIDTH = 1200
+export const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
 
 /**
  * Removes everything from the HTML that a formatted message may not contain. The server accepts the result unchanged.
@@ -122,11 +123,19 @@ export function positionAfter(beginning: string, text: string): number {
   return position
 }
 
+/**
+ * Joins the parts of phone numbers on lines of their own. Below a Hebrew line, browsers would show "052 123 4567" as
+ * "4567 123 052".
+ */
+function joinNumbers(text: string): string {
+  if (!RIGHT_TO_LEFT.test(text)) return text
+  return text.replace(/^[^\p{L}\n]+$/gmu, (line) => line.replace(/(?<=\d) (?=\d)/g, '\u00a0'))
+}
+
 /** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
 export function textToHtml(text: string): string {
   return (
-    expandTabs(text)
-      .replaceAll('\r\n', '\n')
+    joinNumbers(expandTabs(text).replaceAll('\r\n', '\n'))
       .replace(/^ | (?= )| $/gm, '\u00a0')
       .split('\n\n')
       // Browsers don't show an empty line, or a line break at the end of a paragraph, without a second break.

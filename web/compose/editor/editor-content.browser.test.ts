@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { htmlSanitizer } from '../../safe-html/html-sanitizer.ts'
+import { textToHtml } from '../composer-html.ts'
 import { isStoredUnchanged } from '../test-server-rules.ts'
 import { open, paste } from './test-editor.tsx'
 
@@ -69,6 +70,27 @@ test("sets the direction of right-to-left text, because mail programs don't dete
   const list = '<ul dir="rtl"><li>سلام</li><li><p dir="ltr">one</p></li></ul>'
   expect(written()).toBe(`<p dir="rtl">שלום Anna</p><p>Hello</p>${list}`)
   expect(await isStoredUnchanged(written()!)).toBe(true)
+})
+
+test('keeps the order of phone numbers in right-to-left text', async () => {
+  const { text, written } = await open('<table dir="rtl"><tr><td>052 123 4567</td><td>Ann</td></tr></table>')
+  await text.getByText('Ann').click()
+  await userEvent.keyboard('{Control>}{End}{/Control}חנה{Shift>}{Enter}{/Shift}052 123 4567')
+  expect(written()).toContain('<p dir="ltr">052 123 4567</p>')
+  expect(written()).toContain('<p dir="rtl">חנה<br><span dir="ltr">052 123 4567</span></p>')
+  expect(await isStoredUnchanged(written()!)).toBe(true)
+})
+
+test('shows phone numbers of a plain Hebrew signature in the right order', async () => {
+  const { text } = await open(textToHtml('חנה\n052 123 4567'))
+  const number = text.element().querySelector('br')!.nextSibling!
+  const [start, end] = [0, 8].map((position) => {
+    const range = new Range()
+    range.setStart(number, position)
+    range.setEnd(number, position + 3)
+    return range.getBoundingClientRect()
+  })
+  expect(start!.right).toBeLessThan(end!.left)
 })
 
 test('keeps tabs and leading spaces of lines', async () => {

@@ -5,7 +5,7 @@ import { linkAddress } from '../../safe-html/html-text.ts'
 import { listLabel } from '../../safe-html/list-labels.ts'
 import { cellsByColumn } from '../../safe-html/merged-cells.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
+import { composerFragment, htmlOf, RIGHT_TO_LEFT, sanitizeComposerHtml } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
 
 export interface Content {
@@ -17,7 +17,6 @@ export interface Content {
 const inertDocument = document.implementation.createHTMLDocument()
 
 const LINES = 'p, h2, h3'
-const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
 
 /** Prepares the HTML of a message for the editor. */
 export function readableHtml(html: string, images: readonly ComposerAttachment[]): string {
@@ -133,11 +132,25 @@ function keepEmptyLines(fragment: DocumentFragment): void {
 /** Sets `dir` on elements whose text direction differs from the one around them. */
 function setDirections(fragment: DocumentFragment): void {
   for (const element of fragment.querySelectorAll(DIRECTIONAL_TAGS.join())) {
-    const [first] = /\p{L}/u.exec(element.textContent) ?? []
+    const [first] = /\p{L}/u.exec(element.textContent) ?? /\d/.exec(element.textContent) ?? []
     if (!first) continue
     const direction = RIGHT_TO_LEFT.test(first) ? 'rtl' : 'ltr'
     const inherited = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
     if (direction !== inherited) element.setAttribute('dir', direction)
+    if (direction === 'rtl' && element.matches(LINES)) isolateNumbers(element)
+  }
+}
+
+/** In right-to-left text, mail programs would show a line with "052 123 4567" as "4567 123 052". */
+function isolateNumbers(block: Element): void {
+  const nodes = textsAndBreaks(block)
+  for (const [index, node] of nodes.entries()) {
+    const isLine = [nodes[index - 1], nodes[index + 1]].every((next) => !next || next.nodeName === 'BR')
+    if (!isLine || !/^\P{L}*$/u.test(node.nodeValue ?? '') || !/\d/.test(node.nodeValue ?? '')) continue
+    const line = inertDocument.createElement('span')
+    line.dir = 'ltr'
+    node.parentNode!.replaceChild(line, node)
+    line.append(node)
   }
 }
 
@@ -200,7 +213,7 @@ function linkUrl(node: DocumentNode | undefined): string | undefined {
  * addresses.
  */
 function plainSpaces(text: string): string {
-  return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$/gm, (run) => ' '.repeat(run.length))
+  return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$|(?<=\d)\u00a0(?=\d)/gm, (run) => ' '.repeat(run.length))
 }
 
 /** Includes the bullets and numbers, which readers of the plain text need as well. */
