@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react'
+import { isolateNumbers } from './isolate-numbers.tsx'
 import type { MailtoFields } from './mailto.ts'
 import { findTextLinks } from './text-links.ts'
 
@@ -30,18 +31,4 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
     position = end
   }
   return [...nodes, ...isolateNumbers(text.slice(position), position)]
-}
-
-/** Isolates lines without letters. After a Hebrew line, Chromium would show "052 123 4567" as "4567 123 052". */
-function isolateNumbers(text: string, position: number): ReactNode[] {
-  return text.split(/(?<=\n)([^\p{L}\n]+)(?=\n|$)/u).map((part, index) =>
-    index % 2 ? (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the parts follow from the text
-      <bdi key={`${position}-${index}`} dir="ltr">
-        {part}
-      </bdi>
-    ) : (
-      part
-    ),
-  )
 }
