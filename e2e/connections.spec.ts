@@ -355,12 +355,18 @@ test('signing in on the mail server’s page keeps unsaved changes', async ({ co
   await page.route('**/api/contact-action?*', (call) => call.fulfill(expired), { times: 1 })
   await page.getByRole('button', { name: 'Save contact' }).click()
 
-  const opened = context.waitForEvent('page')
-  await page.getByRole('button', { name: 'Sign in with your browser' }).click()
-  const tab = await opened
-  await tab.locator('[name=login]').fill('mira@tavro.test')
-  await tab.locator('[name=password]').fill('tavro')
-  await Promise.all([tab.waitForEvent('close'), tab.keyboard.press('Enter')])
+  const signInOnServer = async (login: string) => {
+    const opened = context.waitForEvent('page')
+    await page.getByRole('button', { name: 'Sign in with your browser' }).click()
+    const tab = await opened
+    await tab.locator('[name=login]').fill(login)
+    await tab.locator('[name=password]').fill('tavro')
+    await tab.keyboard.press('Enter')
+    return tab
+  }
+  await expect(accountButton(await signInOnServer('jonas@tavro.test'))).toContainText('jonas@tavro.test')
+  const tab = await signInOnServer('mira@tavro.test')
+  await expect.poll(() => tab.isClosed()).toBe(true)
   // In a test, each tab always has the focus.
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
   await expect(page.getByLabel('Display name')).toHaveValue('Bo Boatman')

@@ -55,7 +55,7 @@ async function openFirst(connections: Connections, signal: AbortSignal): Promise
     const isLast = !isRequested && session.connectionId === preferredId
     connections.activateSession(session, isLast ? lastAccount?.id : startupAccountFor(startup, session))
     openedSession = connections.state.active
-    if (urlConnectionId !== null) closeSignInTab()
+    if (urlConnectionId !== null) closeSignInTab(session)
     const warning = urlConnectionId !== null && session.notRemembered ? SESSION_NOT_SAVED : ''
     const connectionError = isFallback && isRequested ? FALLBACK_OPENED : warning
     connections.set({ connectionError, dialogOpen: connectionError !== '' })

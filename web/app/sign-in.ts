@@ -1,10 +1,11 @@
 import type { PublicSession } from '../../shared/accounts/session.ts'
 import type { ApiRequests, ApiResponses } from '../../shared/api.ts'
+import { connectionKey } from '../api/draft-scope.ts'
 import { apiPostJson } from '../api/request.ts'
 import { readInTab, writeInTab } from '../lib/browser-storage.ts'
 import { isTouchScreen } from '../lib/touch-screen.ts'
 import { isMailboxBusy, needsConfirmation } from '../lib/unsaved-work.ts'
-import { isExpired, withOpenedSession } from './connection-state.ts'
+import { type ConnectionState, isExpired, withOpenedSession } from './connection-state.ts'
 import type { Connections } from './connections.ts'
 import { saveProviderSettings } from './providers/provider-settings.ts'
 import { type Credentials, postSignIn, toBridgeError, waitForBrowserSignIn } from './sign-in-requests.ts'
@@ -41,25 +42,28 @@ export function signInWithBrowser(
     // If the sign-in has ended while the user was writing, leaving this page would discard the text. Phones may close a
     // tab in the background anyway.
     const hasUnsavedText = !connections.state.active && needsConfirmation()
-    if (hasUnsavedText && !isTouchScreen() && openSignInTab(response.url)) return
+    if (hasUnsavedText && !isTouchScreen() && openSignInTab(response.url, connections.state)) return
     location.assign(response.url)
   })
 }
 
 /** Returns null if the browser doesn't allow it. */
-function openSignInTab(url: string): Window | null {
+function openSignInTab(url: string, { suspended, form }: ConnectionState): Window | null {
   // The new tab gets a copy.
-  writeInTab(SIGN_IN_TAB_KEY, 'true')
+  writeInTab(SIGN_IN_TAB_KEY, connectionKey(suspended?.session ?? form))
   const tab = window.open(url)
   writeInTab(SIGN_IN_TAB_KEY, '')
   return tab
 }
 
-/** Closes a tab that was only opened for signing in, so that the user returns to the previous one. */
-export function closeSignInTab(): void {
-  if (!readInTab(SIGN_IN_TAB_KEY)) return
+/**
+ * Closes a tab that was only opened for signing in, so that the user returns to the previous one. Somebody else stays,
+ * because the previous tab is waiting for its own user.
+ */
+export function closeSignInTab(session: PublicSession): void {
+  const isSignInTab = readInTab(SIGN_IN_TAB_KEY) === connectionKey(session)
   writeInTab(SIGN_IN_TAB_KEY, '')
-  window.close()
+  if (isSignInTab) window.close()
 }
 
 /** Cancels the sign-in that was started in the system's browser. */
