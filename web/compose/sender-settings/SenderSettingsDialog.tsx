@@ -161,6 +161,7 @@ export function SenderSettingsDialog({ onClose, senderId, startAdding = false }:
           <div className="sender-form">
             <Field label="Plain-text signature">
               <textarea
+                dir="auto"
                 aria-label="Sender signature"
                 rows={7}
                 maxLength={8000}

@@ -17,7 +17,14 @@ export function Notes({ form: { values, change } }: SectionProps) {
     >
       {(_, { text }, number) => (
         <Field label={`Note ${number}`}>
-          <textarea rows={4} required aria-label={`Contact note ${number}`} maxLength={65_536} {...text('note')} />
+          <textarea
+            dir="auto"
+            rows={4}
+            required
+            aria-label={`Contact note ${number}`}
+            maxLength={65_536}
+            {...text('note')}
+          />
         </Field>
       )}
     </EditableRows>

@@ -51,6 +51,13 @@ function renderInReader() {
   return render(withMail({ replyEnabled: true, readerScroll }, reader))
 }
 
+test('a reply in Hebrew is written from right to left', async () => {
+  const screen = await render(withMail({ replyEnabled: true }, <QuickReplyBox message={testMessage()} />))
+  const field = screen.getByRole('textbox')
+  await field.fill('תודה!')
+  expect(getComputedStyle(field.element()).direction).toBe('rtl')
+})
+
 test('Escape leaves the field, unless it belongs to an input method', async () => {
   const screen = await renderInReader()
   const field = screen.getByRole('textbox')

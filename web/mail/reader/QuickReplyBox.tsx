@@ -105,6 +105,7 @@ function QuickReply({ message, scope }: { message: MailMessage; scope: string })
     >
       <textarea
         ref={field}
+        dir="auto"
         aria-label={`Quick reply to ${sender}`}
         aria-describedby={open ? hint : undefined}
         placeholder={`Reply to ${sender}…`}

@@ -222,6 +222,7 @@ function ReplyFields({ settings, form, timeZone, pauseConfirmed, onPause }: Repl
       )}
       <Field label={isFormattedKept ? 'Existing plain-text alternative' : 'Reply message'}>
         <textarea
+          dir="auto"
           aria-label="Automatic reply message"
           rows={6}
           maxLength={2047}
