@@ -222,13 +222,17 @@ test('opens the mailbox if the browser returns from the OAuth page twice', async
   expect((await other.request(second)).body).toMatchObject({ code: 'OAUTH_STATE' })
 })
 
-test('logs both OAuth issuers if the mail server has another one than the settings', async () => {
+test.each([
+  ['both OAuth issuers', { issuer: '/' }, 'issuer "MAIL", but the settings have "MAIL/"'],
+  ['a wrong metadataUrl', { metadataUrl: '/login' }, 'The metadataUrl of server "mail", MAIL/login, '],
+])('logs %s if people can’t sign in on the mail server’s page', async (_, wrong, message) => {
   const log = vi.spyOn(console, 'error').mockImplementation(() => {})
   onTestFinished(() => log.mockRestore())
-  const oauth = { ...(await registerClient(mail)), issuer: `${mail.url}/` }
+  const settings = Object.entries(wrong).map(([name, path]) => [name, mail.url + path])
+  const oauth = { ...(await registerClient(mail)), ...Object.fromEntries(settings) }
   const client = new Client((await start([testServer(`${mail.url}/jmap/session`, { oauth })])).url)
   expect((await client.post('api/oauth/start', { serverId: 'mail' })).status).toBe(502)
-  expect(log.mock.lastCall?.[0]).toContain(`issuer "${mail.url}", but the settings have "${mail.url}/"`)
+  expect(log.mock.lastCall?.[0]).toContain(message.replaceAll('MAIL', mail.url))
 })
 
 test('accepts an address with a dictated period', async () => {

@@ -7,7 +7,7 @@ import type { Failure } from '../lib/failure.ts'
 import { logOncePerMinute } from '../lib/log.ts'
 import { completeFolders } from './complete-folders.ts'
 
-/** Errors that occur if the configured `sessionUrl` is wrong. */
+/** Errors that occur if a configured address is wrong. */
 const WRONG_URL_CODES = ['UPSTREAM_ERROR', 'INVALID_RESPONSE', 'EMPTY_RESPONSE', 'MAIL_UNAVAILABLE', 'REDIRECT_LOOP']
 
 /** Reads the mail server's session resource. */
@@ -29,15 +29,16 @@ export async function discoverSession(
     if (server.drafts && isCyrus(jmap)) await completeFolders(connection).catch(() => {})
     return { ...jmap, ...(await findAccessibleAccounts(connection)) }
   } catch (error) {
-    logWrongSessionUrl(server, error)
+    if (server.kind !== 'imap') logWrongUrl(server, 'sessionUrl', server.sessionUrl, error)
     throw error
   }
 }
 
-/** Users only see that the mail server is unavailable. The operator may have to correct the `sessionUrl`. */
-function logWrongSessionUrl({ id, kind, sessionUrl }: ServerEntry, error: unknown): void {
+/** Users only see that the mail server is unavailable. The operator may have to correct the address in the settings. */
+export function logWrongUrl({ id }: ServerEntry, setting: 'sessionUrl' | 'metadataUrl', url: string, error: unknown) {
   const { code = '', upstreamStatus = 0 } = error as Partial<Failure>
-  if (kind === 'imap' || !WRONG_URL_CODES.includes(code) || upstreamStatus >= 500) return
-  const problem = upstreamStatus ? `responds with status ${upstreamStatus}` : 'does not return a JMAP session'
-  logOncePerMinute(`${id} ${problem}`, `The sessionUrl of server "${id}", ${sessionUrl}, ${problem}.`)
+  if (!WRONG_URL_CODES.includes(code) || upstreamStatus >= 500) return
+  const content = setting === 'sessionUrl' ? 'a JMAP session' : 'OAuth metadata'
+  const problem = upstreamStatus ? `responds with status ${upstreamStatus}` : `does not return ${content}`
+  logOncePerMinute(`${id} ${setting} ${problem}`, `The ${setting} of server "${id}", ${url}, ${problem}.`)
 }

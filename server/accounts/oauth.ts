@@ -3,6 +3,7 @@ import type { OAuthSettings, ServerEntry } from '../config-types.ts'
 import { basicAuthorization, type Fetcher, fetchJson, trustedUrl } from '../jmap/protocol.ts'
 import { Failure } from '../lib/failure.ts'
 import type { OAuthCredential } from '../session-types.ts'
+import { logWrongUrl } from './discover-session.ts'
 
 const DEFAULT_LIFETIME_MS = 300_000
 
@@ -23,7 +24,11 @@ export function oauthSettings(server: ServerEntry): OAuthSettings {
  */
 export async function metadata(server: ServerEntry, fetcher: Fetcher): Promise<OAuthEndpoints> {
   const { issuer, metadataUrl, scope } = oauthSettings(server)
-  const data = objectOf(await fetchJson(server, metadataUrl, {}, fetcher))
+  const response = await fetchJson(server, metadataUrl, {}, fetcher).catch((error: unknown) => {
+    logWrongUrl(server, 'metadataUrl', metadataUrl, error)
+    throw error
+  })
+  const data = objectOf(response)
   const methods = data.code_challenge_methods_supported
   if (data.issuer !== issuer || !Array.isArray(methods) || !methods.includes('S256')) {
     const failure = new Failure(502, 'OAUTH_METADATA', 'OAuth issuer or PKCE configuration does not match this client.')
