@@ -2,12 +2,12 @@ import { validContentId } from '../../shared/lib/image-bytes.ts'
 import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
+import { RIGHT_TO_LEFT } from '../safe-html/text-direction.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
 const MAX_ALT_LENGTH = 500
 const MAX_IMAGE_WIDTH = 1200
-export const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
 
 /**
  * Removes everything from the HTML that a formatted message may not contain. The server accepts the result unchanged.

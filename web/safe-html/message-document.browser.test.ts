@@ -90,6 +90,10 @@ test.each([
   ['<p>Class 5<b style="float:right">25 points</b></p>', 'Class 5 <b>25'],
   ['<p style="display:flex"><i>Class 5</i><b>25 points</b></p>', '5</i>  <b>25'],
   ['<body style="direction:rtl">שלום', 'dir="rtl"'],
+  [
+    '<style>p { margin: 0 }</style><body dir="auto">שלום<div dir="ltr">Sent from my iPhone</div>',
+    '<div dir="rtl">שלום',
+  ],
 ])('keeps the meaning of %s', (html, expected) => {
   expect(body(html).html).toContain(expected)
 })

@@ -2,6 +2,7 @@ import { sanitizeToFragment } from './html-sanitizer.ts'
 import { parseHtml } from './parse-html.ts'
 import { separateColumns } from './separate-columns.ts'
 import { replaceSymbolFonts } from './symbol-fonts.ts'
+import { isRightToLeft } from './text-direction.ts'
 
 const TAGS =
   'p br div span strong b em i u s strike del ins sup sub small font bdi abbr address blockquote pre code hr ' +
@@ -32,13 +33,18 @@ function sanitize(source: HTMLElement): DocumentFragment {
   })
   replaceSymbolFonts(fragment)
   separateColumns(fragment)
-  // Hebrew and Arabic mail often sets the direction on the html or body element.
+  // Hebrew and Arabic mail often sets the direction on the html or body element. iPhones leave it to the text.
   const hasStyle = [source, source.parentElement].some((element) => element?.style.direction === 'rtl')
-  if (hasStyle || source.closest<HTMLElement>('[dir]')?.dir === 'rtl') {
+  const dir = source.closest<HTMLElement>('[dir]')?.dir
+  if (hasStyle || dir === 'rtl' || (dir === 'auto' && isRightToLeft(textOf(fragment)))) {
     const page = fragment.ownerDocument.createElement('div')
     page.dir = 'rtl'
     page.append(fragment)
     fragment.append(page)
   }
   return fragment
+}
+
+function textOf({ childNodes }: DocumentFragment): string {
+  return Array.from(childNodes, (node) => (node.nodeName === 'STYLE' ? '' : node.textContent)).join('')
 }

@@ -4,8 +4,9 @@ import { CROSSED_OUT } from '../../safe-html/crossed-out-text.ts'
 import { linkAddress } from '../../safe-html/html-text.ts'
 import { listLabel } from '../../safe-html/list-labels.ts'
 import { cellsByColumn } from '../../safe-html/merged-cells.ts'
+import { isRightToLeft } from '../../safe-html/text-direction.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
-import { composerFragment, htmlOf, RIGHT_TO_LEFT, sanitizeComposerHtml } from '../composer-html.ts'
+import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
 
 export interface Content {
@@ -132,9 +133,8 @@ function keepEmptyLines(fragment: DocumentFragment): void {
 /** Sets `dir` on elements whose text direction differs from the one around them. */
 function setDirections(fragment: DocumentFragment): void {
   for (const element of fragment.querySelectorAll(DIRECTIONAL_TAGS.join())) {
-    const [first] = /\p{L}/u.exec(element.textContent) ?? /\d/.exec(element.textContent) ?? []
-    if (!first) continue
-    const direction = RIGHT_TO_LEFT.test(first) ? 'rtl' : 'ltr'
+    if (!/[\p{L}\d]/u.test(element.textContent)) continue
+    const direction = isRightToLeft(element.textContent) ? 'rtl' : 'ltr'
     const inherited = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
     if (direction !== inherited) element.setAttribute('dir', direction)
     if (direction === 'rtl' && element.matches(LINES)) isolateNumbers(element)
