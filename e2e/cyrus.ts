@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import type { SeedAccount } from '../mailserver/seed.ts'
 import { freePorts, startDaemon } from './daemon.ts'
 import { ImapClient, type ImapMessage } from './imap.ts'
-import { fillAccount, messagesIn, ROLE_FOLDERS } from './imap-account.ts'
+import { fillAccount, messagesIn, ownFolders, ROLE_FOLDERS } from './imap-account.ts'
 import { type ReceivedMessage, startSmtpListener } from './smtp.ts'
 
 const BIN = '/usr/lib/cyrus/bin'
@@ -45,13 +45,17 @@ export async function startCyrus(): Promise<Cyrus> {
     await smtp.close()
     throw error
   })
+  // All folders are created by one connection, and so by one process. Processes that start in the same second give the
+  // same ids to their first folders, which then share their messages.
+  const admin = await ImapClient.connect(imapPort, 'cyrus', 'any')
   return {
     jmapUrl: `http://127.0.0.1:${httpPort}/jmap/`,
     imapPort,
     received: smtp.received,
-    addAccount: (account) => addAccount(imapPort, account),
+    addAccount: (account) => addAccount(admin, imapPort, account),
     messagesIn: (login, folder) => messagesIn(imapPort, login, folder),
     async close() {
+      await admin.close()
       await stop()
       await smtp.close()
     },
@@ -114,13 +118,11 @@ function writeConfiguration(folder: string, { imapPort, httpPort, smtpPort }: Po
   execFileSync('chown', ['-R', 'cyrus:mail', folder])
 }
 
-async function addAccount(port: number, account: SeedAccount) {
+async function addAccount(admin: ImapClient, port: number, account: SeedAccount) {
   const [name, domain] = account.login.split('@')
-  const admin = await ImapClient.connect(port, 'cyrus', 'any')
   await admin.create(`user/${account.login}`)
-  for (const [folder, role] of Object.entries(ROLE_FOLDERS)) {
-    await admin.create(`user/${name}/${folder}@${domain}`, role)
-  }
-  await admin.close()
-  await fillAccount(port, account)
+  const create = (path: string, role?: string) => admin.create(`user/${name}/${path}@${domain}`, role)
+  for (const [path, role] of Object.entries(ROLE_FOLDERS)) await create(path, role)
+  for (const path of ownFolders(account)) await create(path)
+  await fillAccount(port, { ...account, mailboxes: [] })
 }

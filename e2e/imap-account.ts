@@ -18,11 +18,10 @@ const FLAGS: Record<string, string> = {
 }
 
 /** Adds the other folders and the messages to an account that already has its standard folders. */
-export async function fillAccount(port: number, { login, password, mailboxes = [], messages = [] }: SeedAccount) {
-  const owner = await ImapClient.connect(port, login, password)
-  const ownFolders = mailboxes.map((mailbox) => mailbox.path).filter((path) => !(path in ROLE_FOLDERS))
-  for (const path of addParents(ownFolders)) await owner.create(path)
-  const copies = [...messages].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
+export async function fillAccount(port: number, account: SeedAccount) {
+  const owner = await ImapClient.connect(port, account.login, account.password)
+  for (const path of ownFolders(account)) await owner.create(path)
+  const copies = [...(account.messages ?? [])].flatMap(({ mailboxes, keywords = [], source, receivedAt }) => {
     const flags = keywords.map((keyword) => FLAGS[keyword] ?? keyword)
     return mailboxes.map((mailbox) => ({ mailbox, source, flags, receivedAt }))
   })
@@ -37,7 +36,9 @@ export async function messagesIn(port: number, login: string, folder: string): P
   return messages
 }
 
-function addParents(paths: string[]): Set<string> {
+/** Returns the paths of the folders that aren't standard ones, after those of their parent folders. */
+export function ownFolders({ mailboxes = [] }: SeedAccount): Set<string> {
+  const paths = mailboxes.map(({ path }) => path).filter((path) => !(path in ROLE_FOLDERS))
   const all = paths.flatMap((path) => path.split('/').map((_, index, names) => names.slice(0, index + 1).join('/')))
   return new Set(all)
 }
