@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { createSocket } from 'node:dgram'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
@@ -9,8 +10,8 @@ import { startMailServer } from '../mailserver/server.ts'
 import { freePorts } from './daemon.ts'
 import { Client, testServer } from './tavro.ts'
 
-/** The address of a name server that never responds. It is unlikely to be used by another program. */
-const SILENT_SERVER = '127.83.71.53'
+/** The address of a name server that never responds. It is unlikely to be used by another program or test run. */
+const SILENT_SERVER = `127.${randomInt(1, 255)}.${randomInt(1, 255)}.53`
 const ada = { login: 'ada@tavro.test', password: 'secret', displayName: 'Ada' }
 /** Arguments of `unshare` that run a command with a different /etc/resolv.conf. */
 const WITH_RESOLV_CONF = ['-m', 'sh', '-c', 'mount --bind "$0" /etc/resolv.conf && exec "$@"']

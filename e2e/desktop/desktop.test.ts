@@ -30,6 +30,8 @@ const VERSION = '1.0.0'
 const TIMEOUT_MS = 480_000
 /** A small package that isn't installed yet. */
 const DEPENDENCY = 'hello'
+/** If another program is installing packages, wait for it. */
+const APT_OPTIONS = ['-qq', '-y', '-o', 'DPkg::Lock::Timeout=50']
 
 /** Signs in on the mail server's page as a browser would, and returns the status of the page it is redirected to. */
 async function signInWithBrowser(url: string, certificate: string): Promise<string> {
@@ -92,7 +94,7 @@ describe.runIf(testsDesktop)('the installed application, as an ordinary user', {
     mail = await startMailServer({ accounts: sampleAccounts(new Date()), rateLimits: false, tls })
 
     packagePath = await makeDesktop({ feed: feed.address, publicKey: feed.publicKey, version: VERSION })
-    execFileSync('apt-get', ['install', '-qq', '-y', '--allow-downgrades', '--reinstall', packagePath], {
+    execFileSync('apt-get', ['install', ...APT_OPTIONS, '--allow-downgrades', '--reinstall', packagePath], {
       stdio: 'ignore',
     })
     await startSession()
@@ -101,7 +103,7 @@ describe.runIf(testsDesktop)('the installed application, as an ordinary user', {
     await session?.close()
     await mail?.close()
     feed?.close()
-    execFileSync('apt-get', ['remove', '-qq', '-y', 'tavro', DEPENDENCY], { stdio: 'ignore' })
+    execFileSync('apt-get', ['remove', ...APT_OPTIONS, 'tavro', DEPENDENCY], { stdio: 'ignore' })
     expect(existsSync('/opt/tavro-desktop/desktop')).toBe(false)
   }, 60_000)
 
