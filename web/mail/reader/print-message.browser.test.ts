@@ -16,8 +16,10 @@ test("prints the displayed document with a header that can't inject HTML", () =>
 })
 
 test('prints messages in plain text', () => {
-  const print = buildPrintDocument(testMessage({ body: ['a < b', 'c'] }))
-  expect(print).toContain('<p class="tavro-plain">a &lt; b</p><p class="tavro-plain">c</p>')
+  const print = buildPrintDocument(testMessage({ body: ['a < b', 'שלום!\n\nc'] }))
+  const { body } = new DOMParser().parseFromString(print, 'text/html')
+  expect([...body.querySelectorAll('.tavro-plain')].map((text) => text.textContent)).toEqual(['a < b', 'שלום!c'])
+  expect(body.querySelectorAll('[dir="auto"]')).toHaveLength(4)
 })
 
 test('prints tables without breaking words, unless they would be wider than the paper', async () => {

@@ -64,10 +64,16 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
     copy.body.insertAdjacentHTML('afterbegin', header)
     return `<!doctype html>${copy.documentElement.outerHTML}`
   }
-  const paragraphs = message.body.map((text) => `<p class="tavro-plain">${escapeHtml(text)}</p>`).join('')
+  const paragraphs = message.body.map((text) => `<div class="tavro-plain">${printLines(text)}</div>`).join('')
   return `<!doctype html><html><head><meta charset="utf-8"><meta http-equiv="Content-Security-Policy" content="${PLAIN_POLICY}">
 <meta name="referrer" content="no-referrer"><title>${escapeHtml(title)}</title><style>${PRINT_STYLESHEET}</style></head>
 <body>${header}${paragraphs || '<p>No readable body was returned for this message.</p>'}</body></html>`
+}
+
+/** Each line has the direction of its own language. */
+function printLines(text: string): string {
+  const lines = text.split('\n').map((line) => `<div dir="auto">${escapeHtml(line) || '<br>'}</div>`)
+  return lines.join('')
 }
 
 /**
