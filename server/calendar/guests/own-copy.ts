@@ -24,7 +24,7 @@ const ORGANIZER_MEMBERS = [
 ]
 const SERIES_MEMBERS = [...ORGANIZER_MEMBERS, 'recurrenceRule', 'recurrenceOverrides']
 /** Guests have to reply again if one of these changes. */
-const REPLIED_MEMBERS = ['start', 'duration', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'status']
+export const REPLIED_MEMBERS = ['start', 'duration', 'timeZone', 'showWithoutTime', 'recurrenceRule', 'status']
 
 /**
  * Writes a meeting to the user's own calendar after they have changed it in a calendar that its organizer shares, and to

@@ -8,12 +8,12 @@ import { chosenAlerts, isDisplayAlert } from '../entries/calendar-alerts.ts'
 import { participantsOf } from '../entries/calendar-records.ts'
 import { participantAddress } from '../entries/guest-address.ts'
 import { withAllGuests } from '../entries/series-guests.ts'
-import { removeExtraCopies } from '../guests/extra-copies.ts'
 import { formatLocalTime, isLocalTime, isZone } from '../local-time.ts'
 import { type MailedReply, repliesInMail } from '../mail/replies-in-mail.ts'
 import { isComplete, isReply } from '../recurrence/series-occurrences.ts'
 import { CalendarActions } from '../writing/calendar-actions.ts'
 import { EVENT_WRITE_FAILURES } from '../writing/event-failures.ts'
+import { removeExtraCopies } from './extra-copies.ts'
 
 /** For reminders. Guests may reply much earlier. */
 const DAYS_AHEAD = 30

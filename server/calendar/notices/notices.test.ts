@@ -466,14 +466,19 @@ describe('Stalwart: occurrences that an organizer has changed', () => {
     expect(remindersOfDates(id)).toEqual([undefined])
   })
 
-  test('belong to a meeting that was added three times, of which only the copy stays that is kept up to date', async () => {
-    const copies = [1, 2, 3, 4].map(() => calendars.events.get(invited({}))!)
-    const [first, , , singleDate] = copies
+  test('belong to a meeting that was added three times, of which one copy stays with the response to another', async () => {
+    const copies = [1, 2, 3, 4, 5].map(() => calendars.events.get(invited({}))!)
+    const [first, answered, , singleDate, singleDay] = copies
     const uid = crypto.randomUUID()
-    for (const { content } of copies) content.uid = uid
+    const calendarAddress = `mailto:${anna.login}`
+    const withStatus = (participationStatus: string) => ({ anna: { calendarAddress, participationStatus } })
+    for (const { content } of copies) Object.assign(content, { uid, participants: withStatus('needs-action') })
+    answered!.content.participants = withStatus('accepted')
     singleDate!.content.recurrenceId = second
+    singleDay!.content.iCalendar = { properties: [['recurrence-id', {}, 'DATE', '20310304']] }
     await completeExceptions(connection, accountId)
-    expect(copies.filter(({ id }) => calendars.events.get(id))).toEqual([first, singleDate])
+    expect(copies.filter(({ id }) => calendars.events.get(id))).toEqual([first, singleDate, singleDay])
+    expect(first!.content.participants).toMatchObject(withStatus('accepted'))
   })
 
   test('get reminders even if another meeting cannot be written', async () => {
