@@ -3,6 +3,7 @@ import type { MailMessage } from '../api/message.ts'
 import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
+import { isRightToLeft } from '../safe-html/text-direction.ts'
 import { joined } from './reply-addresses.ts'
 
 const MAX_QUOTE_LENGTH = 40_000
@@ -15,9 +16,14 @@ const MAX_FORWARDED_BYTES = 120_000
 const SHORTENED = '[Original message shortened. Open the original for the full text.]'
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
+/** Marks a Hebrew or Arabic date as right-to-left. In English text, its day would be separated from the month. */
+function dateInEnglishText(date: string): string {
+  return isRightToLeft(date) ? `\u200f${date}` : date
+}
+
 /** Quotes the text of a message in a reply to it. */
 export function quotation({ from, email, day, time }: MailMessage, text: string): string {
-  return `On ${day} at ${time}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
+  return `On ${dateInEnglishText(day)} at ${time}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
 }
 
 /** Tells the recipient of a forwarded message who wrote the original, and when. */
@@ -25,7 +31,7 @@ export function forwardedHeader({ from, email, day, time, subject, addresses }: 
   const lines = [
     '---------- Forwarded message ----------',
     `From: ${from} <${email}>`,
-    `Date: ${day} ${time}`,
+    `Date: ${dateInEnglishText(day)} ${time}`,
     `Subject: ${subject}`,
     `To: ${joined(addresses.to)}`,
   ]

@@ -58,6 +58,8 @@ test('a reply quotes the message and is addressed to its sender', () => {
     warning: '',
   })
   expect(reply('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
+  // The mark keeps the day beside the month.
+  expect(reply('reply', { day: '1 בינו׳ 2027' }).draft.body).toContain('On \u200f1 בינו׳ 2027 at')
 })
 
 test.each([
