@@ -216,8 +216,9 @@ test('opens the mailbox if the browser returns from the OAuth page twice', async
     await submitPassword(page, ada.login, 'secret'),
     await submitPassword(page, ada.login, 'secret'),
   ]
-  expect((await unanswered.request(first)).status).toBe(303)
-  expect((await client.request(second)).status).toBe(303)
+  const responses = await Promise.all([unanswered.request(first), client.request(second)])
+  expect(responses.map(({ status }) => status)).toEqual([303, 303])
+  expect((await unanswered.request(first)).headers.get('location')).toBe(`${url}?connectionId=default`)
   expect((await client.request(first)).headers.get('location')).toBe(`${url}?connectionId=default`)
   expect((await other.request(second)).body).toMatchObject({ code: 'OAUTH_STATE' })
 })

@@ -14,6 +14,7 @@ import type { ParentSignIn } from './sessions.ts'
 
 const MAX_PENDING = 10_000
 const LIFETIME_SECONDS = 600
+const MAX_CODES = 3
 
 interface PendingSignIn {
   server: ServerEntry
@@ -23,8 +24,10 @@ interface PendingSignIn {
   binding: string
   parent?: ParentSignIn
   remember: boolean
-  /** Set after it has succeeded, because the browser may return again with another code. */
-  result?: { code: string; session: SignInSession }
+  /** The codes with which the browser has returned. Each can be used only once. */
+  codes: string[]
+  /** The sessions that these codes have created. */
+  sessions: SignInSession[]
 }
 
 /** Sign-ins that continue on the page of the authorization server, by their `state` parameter. */
@@ -37,23 +40,29 @@ export class PendingSignIns {
     this.#now = now
   }
 
-  add(attempt: PendingSignIn, state = token()): string {
+  add(attempt: PendingSignIn): string {
+    const state = token()
     this.#pending.set(state, attempt, this.#now())
     return state
   }
 
   /** Returns the pending sign-in to the browser that started it. Can be called only once for each code. */
-  take(state: string | null, binding: string | undefined, code: string | null): PendingSignIn {
+  take(state: string | null, binding: string | undefined, code: string): PendingSignIn {
     const attempt = this.#pending.get(state ?? '', this.#now())
-    if (!attempt || attempt.result?.code === code || !same(binding, attempt.binding))
+    if (
+      !attempt ||
+      !same(binding, attempt.binding) ||
+      attempt.codes.includes(code) ||
+      attempt.codes.length === MAX_CODES
+    )
       throw new Failure(400, 'OAUTH_STATE', 'Sign-in could not be verified. Return to Tavro and try again.')
-    this.#pending.delete(state!)
+    attempt.codes.push(code)
     return attempt
   }
 
-  /** Returns the session if the sign-in has already succeeded. */
-  session(state: string | null): SignInSession | undefined {
-    return this.#pending.get(state ?? '', this.#now())?.result?.session
+  /** Returns the sessions of a sign-in that has already succeeded. */
+  sessions(state: string | null): SignInSession[] {
+    return this.#pending.get(state ?? '', this.#now())?.sessions ?? []
   }
 }
 
@@ -73,7 +82,7 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
   const endpoints = await metadata(server, app.fetcher)
   const [verifier, binding] = [token(), token()]
   const remember = body.remember === true
-  const state = pending.add({ server, endpoints, verifier, binding, parent, remember })
+  const state = pending.add({ server, endpoints, verifier, binding, parent, remember, codes: [], sessions: [] })
   const url = new URL(endpoints.authorization)
   url.search = new URLSearchParams({
     response_type: 'code',
@@ -90,12 +99,12 @@ async function start(exchange: Exchange, pending: PendingSignIns) {
 
 async function callback(exchange: Exchange, pending: PendingSignIns): Promise<void> {
   const { app, request, response, query } = exchange
-  const [state, code] = [query.get('state'), query.get('code')]
-  // Stalwart's page continues as soon as a one-time password is complete. People who then press Enter return twice, and
-  // the first response may never arrive.
-  const previous = pending.session(state)
-  if (previous && app.sessions.connections(request).some(({ session }) => session === previous))
-    return openPage(exchange, previous)
+  const [state, code] = [query.get('state'), query.get('code') ?? '']
+  // Stalwart's page continues as soon as a one-time password is complete. People who then press Enter return twice, also
+  // while the first code is still being checked, and the first response may never arrive.
+  const created = pending.sessions(state)
+  const previous = app.sessions.connections(request).find(({ session }) => created.includes(session))
+  if (previous) return openPage(exchange, previous.session)
   const attempt = pending.take(state, cookies(request).get(bindingCookie(exchange)), code)
   const { server, endpoints, verifier, remember, parent } = attempt
   if (query.has('error') || !code)
@@ -117,7 +126,7 @@ async function callback(exchange: Exchange, pending: PendingSignIns): Promise<vo
   const auth = oauthTokens(tokenResponse, app.now())
   const jmap = await app.sessions.discover(server, `Bearer ${auth.access}`)
   const session = app.sessions.establish(request, response, { server, jmap, auth, remember, parent })
-  pending.add({ ...attempt, result: { code, session } }, state!)
+  attempt.sessions.push(session)
   setCookie(response, cookie(app.config, bindingCookie(exchange), '', 0))
   openPage(exchange, session)
 }
