@@ -154,9 +154,12 @@ test('asks for a sign-in that ended while Tavro was closed, unless the user has 
   }
   await open()
   items = [mira]
-  const { state } = await open()
+  const asking = await open()
+  const { state } = asking
   expect(state).toMatchObject({ dialogOpen: true, form: { serverId: 'home', username: 'jonas' } })
   expect(state.connectionError).toBe('Sign in again to see the mail of jonas.')
+  await asking.refresh()
+  expect(asking.state.config, 'the form keeps the password that is being typed').toBe(state.config)
   const again = await open()
   expect(again.state.dialogOpen, 'another sign-in ended before this one was renewed').toBe(true)
   again.closeDialog()

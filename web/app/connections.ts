@@ -196,7 +196,8 @@ export class Connections extends Store<ConnectionState> {
     // Someone else may use this browser now.
     const known = stored.some((one) => items.some((item) => sameMailboxIdentity(item, one))) ? stored : []
     const isMissing = (one: KnownMailbox) => !isIn(this.state.sessions, one)
-    if (known.some(isMissing)) await this.loadFirstConfig()
+    // Loading it again would reset the sign-in form.
+    if (known.some(isMissing) && !this.state.config) await this.loadFirstConfig()
     const { config, adding } = this.state
     const available = known.filter((one) => !isMissing(one) || !config || hasServer(config, one.serverId))
     const missing = available.filter(isMissing)
