@@ -2,7 +2,7 @@ import { validContentId } from '../../shared/lib/image-bytes.ts'
 import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
-import { RIGHT_TO_LEFT } from '../safe-html/text-direction.ts'
+import { isRightToLeft, RIGHT_TO_LEFT } from '../safe-html/text-direction.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
@@ -93,10 +93,10 @@ export function isAllowedComposerLink(address: string): boolean {
   return !!url && !url.username && !url.password
 }
 
-/** Converts plain text to one paragraph that keeps its lines. */
+/** Converts plain text to one paragraph that keeps its lines and has the direction of its language. */
 export function textToHtmlParagraph(text: string): string {
   const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-  return `<p>${escaped.replace(/\r?\n/g, '<br>')}</p>`
+  return `<p${isRightToLeft(text) ? ' dir="rtl"' : ''}>${escaped.replace(/\r?\n/g, '<br>')}</p>`
 }
 
 /** Replaces the tabs of plain text, since HTML has none. */

@@ -107,6 +107,7 @@ test('adds the signature before or after the text', () => {
     appliedSignature: '\n\nMira\n',
   })
   expect(applySignature('> Hi', rich, true, true).html).toBe('<p>&gt; Hi</p><p><b>Mira</b></p>')
+  expect(applySignature('שלום', rich, true, true).html).toBe('<p dir="rtl">שלום</p><p><b>Mira</b></p>')
 })
 
 test.each([
