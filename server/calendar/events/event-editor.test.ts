@@ -542,8 +542,15 @@ describe.each(servers)('$name', (server) => {
     }
   })
 
-  test.runIf(isStalwart)('invites a group to which the organizer belongs, and tells it about changes', async () => {
-    const memberEditor = new EventEditor(memberOf(ben.login, connection), accountId)
+  test.runIf(isStalwart).for([
+    ['their own calendar', {}],
+    ['the calendar of another group', { primaryCalendarAccountId: 'own' }],
+  ] as const)('invites a group of the user to a meeting in %s, and tells it about changes', async ([, own]) => {
+    const member = memberOf(ben.login, connection)
+    const { session } = member
+    const accountCapabilities = { ...session.accountCapabilities, [accountId]: session.accountCapabilities.group! }
+    const memberSession = { ...session, accountCapabilities, ...own }
+    const memberEditor = new EventEditor(withChanges(member, { session: memberSession }), accountId)
     const sent = mail.sent().length
     // Stalwart sends nothing to such a group, but the development mail server does.
     const sentByTavro = () => {

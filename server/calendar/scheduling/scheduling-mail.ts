@@ -6,7 +6,7 @@ import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withNextSequence } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
-import { groupAddresses, isFromGroup } from '../reading/group-meetings.ts'
+import { groupAddresses, isFromGroup, isGroupMember } from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
@@ -124,8 +124,8 @@ async function messageToGuests(
 }
 
 /**
- * Creates the message to those guests of the user's own event that are groups to which the user belongs. Stalwart
- * doesn't notify them. Undefined if there are none.
+ * Creates the message to those guests of an event that are groups to which the user belongs. Stalwart doesn't notify
+ * them. The event is the user's own, or that of another group. Undefined if there are none.
  */
 export async function messageToGroups(
   actions: CalendarActions,
@@ -133,8 +133,8 @@ export async function messageToGroups(
   method: 'REQUEST' | 'CANCEL',
 ): Promise<SchedulingMessage | undefined> {
   const { accountId, connection } = actions.calendars
-  const isOwn = event.isOrigin === true && accountId === connection.session.primaryCalendarAccountId
-  const groups = isOwn ? await groupAddresses(actions.calendars) : []
+  const isOwn = accountId === connection.session.primaryCalendarAccountId || isGroupMember(connection, accountId)
+  const groups = isOwn && event.isOrigin === true ? await groupAddresses(actions.calendars) : []
   if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
   return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, hasTime: true })
