@@ -2,7 +2,7 @@ import { validContentId } from '../../shared/lib/image-bytes.ts'
 import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
-import { isRightToLeft, RIGHT_TO_LEFT } from '../safe-html/text-direction.ts'
+import { RIGHT_TO_LEFT, textDirection } from '../safe-html/text-direction.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
@@ -93,10 +93,15 @@ export function isAllowedComposerLink(address: string): boolean {
   return !!url && !url.username && !url.password
 }
 
-/** Converts plain text to one paragraph that keeps its lines and has the direction of its language. */
+/** Converts plain text to one paragraph that keeps its lines. Each has the direction of its own language. */
 export function textToHtmlParagraph(text: string): string {
-  const escaped = text.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
-  return `<p${isRightToLeft(text) ? ' dir="rtl"' : ''}>${escaped.replace(/\r?\n/g, '<br>')}</p>`
+  const direction = textDirection(text)
+  const lines = text.split(/\r?\n/).map((line) => {
+    const html = line.replaceAll('&', '&amp;').replaceAll('<', '&lt;').replaceAll('>', '&gt;')
+    const own = textDirection(line)
+    return own && own !== direction ? `<span dir="${own}">${html}</span>` : html
+  })
+  return `<p${direction === 'rtl' ? ' dir="rtl"' : ''}>${lines.join('<br>')}</p>`
 }
 
 /** Replaces the tabs of plain text, since HTML has none. */

@@ -1,6 +1,11 @@
 export const RIGHT_TO_LEFT = /[\p{Script=Hebrew}\p{Script=Arabic}\p{Script=Syriac}\p{Script=Thaana}\p{Script=Nko}]/u
 
-/** Whether the first letter of a text is written from right to left. */
+/** Returns the direction of the first letter of a text. Numbers are written from left to right. */
+export function textDirection(text: string): 'rtl' | 'ltr' | undefined {
+  const [first] = /\p{L}/u.exec(text) ?? /\d/.exec(text) ?? []
+  if (first) return RIGHT_TO_LEFT.test(first) ? 'rtl' : 'ltr'
+}
+
 export function isRightToLeft(text: string): boolean {
-  return RIGHT_TO_LEFT.test(/\p{L}/u.exec(text)?.[0] ?? '')
+  return textDirection(text) === 'rtl'
 }

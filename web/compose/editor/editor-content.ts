@@ -4,7 +4,7 @@ import { CROSSED_OUT } from '../../safe-html/crossed-out-text.ts'
 import { linkAddress } from '../../safe-html/html-text.ts'
 import { listLabel } from '../../safe-html/list-labels.ts'
 import { cellsByColumn } from '../../safe-html/merged-cells.ts'
-import { isRightToLeft } from '../../safe-html/text-direction.ts'
+import { textDirection } from '../../safe-html/text-direction.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { composerFragment, htmlOf, sanitizeComposerHtml } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
@@ -133,22 +133,23 @@ function keepEmptyLines(fragment: DocumentFragment): void {
 /** Sets `dir` on elements whose text direction differs from the one around them. */
 function setDirections(fragment: DocumentFragment): void {
   for (const element of fragment.querySelectorAll(DIRECTIONAL_TAGS.join())) {
-    if (!/[\p{L}\d]/u.test(element.textContent)) continue
-    const direction = isRightToLeft(element.textContent) ? 'rtl' : 'ltr'
+    const direction = textDirection(element.textContent)
+    if (!direction) continue
     const inherited = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
     if (direction !== inherited) element.setAttribute('dir', direction)
-    if (direction === 'rtl' && element.matches(LINES)) isolateNumbers(element)
+    if (element.matches(LINES)) setLineDirections(element, direction)
   }
 }
 
-/** In right-to-left text, mail programs would show a line with "052 123 4567" as "4567 123 052". */
-function isolateNumbers(block: Element): void {
+/** In the editor, each line has its own direction. Mail programs would show "052 123 4567" as "4567 123 052". */
+function setLineDirections(block: Element, direction: string): void {
   const nodes = textsAndBreaks(block)
   for (const [index, node] of nodes.entries()) {
     const isLine = [nodes[index - 1], nodes[index + 1]].every((next) => !next || next.nodeName === 'BR')
-    if (!isLine || !/^\P{L}*$/u.test(node.nodeValue ?? '') || !/\d/.test(node.nodeValue ?? '')) continue
+    const own = textDirection(node.nodeValue ?? '')
+    if (!isLine || !own || own === direction) continue
     const line = inertDocument.createElement('span')
-    line.dir = 'ltr'
+    line.dir = own
     node.parentNode!.replaceChild(line, node)
     line.append(node)
   }

@@ -107,7 +107,8 @@ test('adds the signature before or after the text', () => {
     appliedSignature: '\n\nMira\n',
   })
   expect(applySignature('> Hi', rich, true, true).html).toBe('<p>&gt; Hi</p><p><b>Mira</b></p>')
-  expect(applySignature('שלום', rich, true, true).html).toBe('<p dir="rtl">שלום</p><p><b>Mira</b></p>')
+  const hebrew = '<p dir="rtl">שלום<br><span dir="ltr">Hall B</span></p>'
+  expect(applySignature('שלום\nHall B', rich, true, true).html).toBe(`${hebrew}<p><b>Mira</b></p>`)
 })
 
 test.each([
