@@ -15,7 +15,7 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
   let position = 0
   for (const { start, end, href, mail } of findTextLinks(text)) {
     if (mail && !compose) continue
-    nodes.push(...isolateNumbers(text.slice(position, start), position))
+    nodes.push(isolateNumbers(text.slice(position, start)))
     const onClick =
       mail &&
       ((event: { preventDefault(): void }) => {
@@ -30,5 +30,5 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
     )
     position = end
   }
-  return [...nodes, ...isolateNumbers(text.slice(position), position)]
+  return [...nodes, isolateNumbers(text.slice(position))]
 }
