@@ -67,8 +67,9 @@ test("sets the direction of right-to-left text, because mail programs don't dete
   await userEvent.keyboard('שלום Anna{Enter}Hello{Enter}')
   await button('Bulleted list').click()
   await userEvent.keyboard('سلام{Enter}one')
-  const list = '<ul dir="rtl"><li>سلام</li><li><p dir="ltr">one</p></li></ul>'
+  const list = '<ul dir="rtl"><li>سلام</li><li><span dir="ltr">one</span></li></ul>'
   expect(written()).toBe(`<p dir="rtl">שלום Anna</p><p>Hello</p>${list}`)
+  expect(text.element().querySelector('ul:dir(rtl)')).not.toBeNull()
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
 

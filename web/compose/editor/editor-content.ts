@@ -71,8 +71,8 @@ export class ContentWriter {
       document: inertDocument,
     }) as DocumentFragment
     keepSpaces(fragment)
-    keepEmptyLines(fragment)
     setDirections(fragment)
+    keepEmptyLines(fragment)
     removeGaps(fragment)
     const html = sanitizeComposerHtml(htmlOf(fragment), this.#images)
     const content = { html, text: html && textOf(block) }
@@ -132,13 +132,26 @@ function keepEmptyLines(fragment: DocumentFragment): void {
 
 /** Sets `dir` on elements whose text direction differs from the one around them. */
 function setDirections(fragment: DocumentFragment): void {
-  for (const element of fragment.querySelectorAll(DIRECTIONAL_TAGS.join())) {
+  for (const element of fragment.querySelectorAll<HTMLElement>(DIRECTIONAL_TAGS.join())) {
     const direction = textDirection(element.textContent)
     if (!direction) continue
     const inherited = element.parentElement?.closest('[dir]')?.getAttribute('dir') ?? 'ltr'
-    if (direction !== inherited) element.setAttribute('dir', direction)
+    element.removeAttribute('dir')
+    if (direction !== inherited) setDirection(element, direction)
     if (element.matches(LINES)) setLineDirections(element, direction)
   }
+}
+
+/** The text of a list item stays next to its bullet, such as "Excel" in an Arabic list. */
+function setDirection(element: HTMLElement, direction: string): void {
+  if (!element.matches('li > p')) {
+    element.dir = direction
+    return
+  }
+  const text = inertDocument.createElement('span')
+  text.dir = direction
+  text.append(...element.childNodes)
+  element.append(text)
 }
 
 /** In the editor, each line has its own direction. Mail programs would show "052 123 4567" as "4567 123 052". */

@@ -9,6 +9,8 @@ export const BulletedList = BulletList.extend({
   addInputRules() {
     return this.parent!().map(forOneLine)
   },
+  // In Hebrew and Arabic lists, the bullets are on the right.
+  renderHTML: ({ HTMLAttributes }) => ['ul', { ...HTMLAttributes, dir: 'auto' }, 0],
 })
 
 export const NumberedList = OrderedList.extend({
@@ -22,7 +24,7 @@ export const NumberedList = OrderedList.extend({
     const { start, type } = HTMLAttributes
     // The page's style sheet has precedence over the attribute.
     const style = type && `list-style-type: ${STYLES[type]}`
-    return ['ol', { ...HTMLAttributes, start: start === 1 ? null : start, style }, 0]
+    return ['ol', { ...HTMLAttributes, start: start === 1 ? null : start, style, dir: 'auto' }, 0]
   },
 })
 
