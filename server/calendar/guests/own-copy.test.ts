@@ -11,7 +11,8 @@ import { EventEditor } from '../events/event-editor.ts'
 import { calendarMailPreview } from '../mail/calendar-mail-preview.ts'
 import { receiveFiles, vevent } from '../mail/testing.ts'
 import { zone } from '../testing.ts'
-import { updateCopiesFromGroup } from './own-copy.ts'
+import { CalendarActions } from '../writing/calendar-actions.ts'
+import { updateCopiesFromGroup, updateOwnCopy } from './own-copy.ts'
 
 const crew = { ...ben, login: 'crew@tavro.test' }
 const mail = await startMailServer({ accounts: [anna, ben, crew], rateLimits: false })
@@ -70,7 +71,10 @@ test('guests who change a meeting in the calendar of its organizer see the chang
   expect(ownCopy().content).toMatchObject({ status: 'cancelled' })
 })
 
-test('a group gets a meeting to which its member invites it in the calendar of somebody else', async () => {
+test.each([
+  ['somebody else, whose mail the member cannot send', false, [{ isOrigin: false, content: { title: 'Briefing' } }]],
+  ['another group, which sends it a message', true, []],
+])('a group is invited by its member in the calendar of %s', async (_, mayCreateCalendar, copies) => {
   const [organizer, member, group] = [anna, ben, crew].map(({ login }) => mail.account(login))
   for (const { calendars } of [organizer!, group!])
     calendars.calendars.get(calendars.defaultId)!.shareWith.set(member!.id, allRights(CALENDAR_RIGHTS))
@@ -81,10 +85,15 @@ test('a group gets a meeting to which its member invites it in the calendar of s
   const session = {
     ...connection.session,
     calendarAccounts: calendarAccounts.map((each) => (each.id === group!.id ? { ...each, name: address } : each)),
-    accountCapabilities: { ...accountCapabilities, [group!.id]: { [CALENDARS]: { mayCreateCalendar: true } } },
+    accountCapabilities: {
+      ...accountCapabilities,
+      [group!.id]: { [CALENDARS]: { mayCreateCalendar: true } },
+      [organizer!.id]: { ...accountCapabilities[organizer!.id], [CALENDARS]: { mayCreateCalendar } },
+    },
   }
   const uid = `urn:uuid:${crypto.randomUUID()}`
-  await new EventEditor(withChanges(connection, { session }), organizer!.id).save({
+  const asMember = withChanges(connection, { session })
+  const { id } = await new EventEditor(asMember, organizer!.id).save({
     ...{
       kind: 'save',
       uid,
@@ -95,10 +104,12 @@ test('a group gets a meeting to which its member invites it in the calendar of s
       repeat: { mode: 'none' },
     },
     ...{ start: '2032-05-03T10:00:00', end: '2032-05-03T11:00:00', calendarIds: [organizer!.calendars.defaultId] },
-    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false, notifyParticipants: true },
+    ...{ privacy: 'public', freeBusyStatus: 'busy', status: 'confirmed', isDraft: false },
     attendees: [{ id: 'team', name: '', email: address, optional: false, organizer: false }],
   })
-  expect(group!.calendars.events.all()).toMatchObject([{ isOrigin: false, content: { uid, title: 'Briefing' } }])
+  await updateOwnCopy(new CalendarActions(asMember, organizer!.id), id, uid)
+  const added = group!.calendars.events.all().filter(({ content }) => content.uid === uid)
+  expect(added).toMatchObject(copies)
 })
 
 test('members see in their own calendar when another member has moved or deleted a meeting of their group', async () => {

@@ -49,7 +49,10 @@ export async function updateOwnCopy(actions: CalendarActions, id: string, uid: s
   const personalAddresses = ownAddresses.filter((own) => !groupGuests.some(({ addresses }) => addresses.includes(own)))
   const [meeting] = meetings.list
   const source = { meeting: meeting && (await actions.inSingleZone(meeting, meetings.state)), organizerAddresses }
-  const guests = [{ id: primaryCalendarAccountId, addresses: personalAddresses }, ...groupGuests]
+  // Tavro sends them messages about the meetings of another group, from which Stalwart updates their calendars. These
+  // messages have a higher sequence than the meeting, so a copy of it would look outdated.
+  const updatedGroups = isGroupMember(connection, accountId) ? [] : groupGuests
+  const guests = [{ id: primaryCalendarAccountId, addresses: personalAddresses }, ...updatedGroups]
   await Promise.all(
     guests.map(({ id, addresses }) => updateCopy(new CalendarActions(connection, id), addresses, uid, source)),
   )
