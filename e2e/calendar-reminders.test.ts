@@ -21,7 +21,7 @@ afterAll(async () => {
   await mail?.close()
 })
 
-/** Reads the events of a stream, except for its progress. `next` resolves to undefined at its end. */
+/** Reads the events of a stream, except for its progress and heartbeats. `next` resolves to undefined at its end. */
 class EventStream {
   readonly #chunks: AsyncIterator<Uint8Array>
   #text = ''
@@ -33,9 +33,9 @@ class EventStream {
   async next(): Promise<[event: string, data: unknown] | undefined> {
     for (let end = this.#text.indexOf('\n\n'); ; end = this.#text.indexOf('\n\n')) {
       if (end >= 0) {
-        const [, event = '', data = ''] = /^event: (.+)\ndata: (.+)$/.exec(this.#text.slice(0, end)) ?? []
+        const [, event = 'heartbeat', data = ''] = /^event: (.+)\ndata: (.+)$/.exec(this.#text.slice(0, end)) ?? []
         this.#text = this.#text.slice(end + 2)
-        if (/^(delivered|sourceDelivered)$/.test(event)) continue
+        if (/^(delivered|sourceDelivered|heartbeat)$/.test(event)) continue
         return [event, JSON.parse(data)]
       }
       const { done, value } = await this.#chunks.next()
