@@ -140,7 +140,8 @@ test('reports images that are too large to be shown', async () => {
   const screen = await render(<PdfPreview name="a.pdf" blob={image(8_000)} />)
   await expect.element(screen.getByRole('button', { name: 'Download file' })).toBeVisible()
   await screen.rerender(<PdfPreview name="a.pdf" blob={image(7_000)} />)
-  await expect.poll(() => colorAt(screen.container, 0.5, 0.5)).toBe('0,0,0,255')
+  // The image has 49 million pixels.
+  await expect.poll(() => colorAt(screen.container, 0.5, 0.5), { timeout: 25_000 }).toBe('0,0,0,255')
   await expect.element(screen.getByRole('button', { name: 'Download file' })).not.toBeInTheDocument()
 })
 
