@@ -46,6 +46,19 @@ test('restores the same row at the same position, with newer rows above it', asy
   expect(distance(list, 40)).toBe(-15)
 })
 
+test('a list that was at the top shows newer rows', async () => {
+  const before = await render(<List scope="top" rows={numbers(0, 60)} />)
+  const first = before.getByTestId('list').element()
+  first.scrollTop = 900
+  await frame()
+  first.scrollTop = 0
+  await frame()
+  await before.unmount()
+
+  const after = await render(<List scope="top" rows={numbers(-3, 60)} />)
+  expect(after.getByTestId('list').element().scrollTop).toBe(0)
+})
+
 test('does not restore the position after the user has scrolled', async () => {
   const before = await render(<List scope="two" rows={numbers(0, 60)} />)
   before.getByTestId('list').element().scrollTop = 900

@@ -193,7 +193,8 @@ class ScrollKeeper {
     if (!target || !this.#canMeasure()) return
     // Scroll anchoring by the browser would look as if the user had scrolled.
     this.#element.style.overflowAnchor = 'none'
-    const anchor = target.anchor === undefined ? null : this.#row(target.anchor)
+    // A list that was at the top stays there, so that new mail is visible.
+    const anchor = target.top > 0 && target.anchor !== undefined ? this.#row(target.anchor) : null
     const distance = anchor && anchor.getBoundingClientRect().top - this.#element.getBoundingClientRect().top
     const top = distance === null ? target.top : this.#element.scrollTop + distance - (target.offset ?? 0)
     this.#element.scrollTop = Math.max(0, top)
