@@ -2,7 +2,7 @@ import { validContentId } from '../../shared/lib/image-bytes.ts'
 import { hasControlCharacters } from '../../shared/lib/plain-text.ts'
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS, richAttributes } from '../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../safe-html/html-sanitizer.ts'
-import { RIGHT_TO_LEFT, textDirection } from '../safe-html/text-direction.ts'
+import { textDirection } from '../safe-html/text-direction.ts'
 import { composerImageKey } from './attachments.ts'
 import type { ComposerAttachment } from './composer-draft.ts'
 
@@ -128,19 +128,11 @@ export function positionAfter(beginning: string, text: string): number {
   return position
 }
 
-/**
- * Joins the parts of phone numbers on lines of their own. Below a Hebrew line, browsers would show "052 123 4567" as
- * "4567 123 052".
- */
-function joinNumbers(text: string): string {
-  if (!RIGHT_TO_LEFT.test(text)) return text
-  return text.replace(/^[^\p{L}\n]+$/gmu, (line) => line.replace(/(?<=\d) (?=\d)/g, '\u00a0'))
-}
-
 /** Converts plain text to HTML. Empty lines separate paragraphs, so that lists and headings can be applied to each. */
 export function textToHtml(text: string): string {
   return (
-    joinNumbers(expandTabs(text).replaceAll('\r\n', '\n'))
+    expandTabs(text)
+      .replaceAll('\r\n', '\n')
       .replace(/^ | (?= )| $/gm, '\u00a0')
       .split('\n\n')
       // Browsers don't show an empty line, or a line break at the end of a paragraph, without a second break.

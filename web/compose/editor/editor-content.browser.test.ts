@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { htmlSanitizer } from '../../safe-html/html-sanitizer.ts'
-import { textToHtml } from '../composer-html.ts'
 import { isStoredUnchanged } from '../test-server-rules.ts'
 import { open, paste } from './test-editor.tsx'
 
@@ -82,9 +81,9 @@ test('keeps the order of phone numbers in right-to-left text', async () => {
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
 
-test('shows phone numbers of a plain Hebrew signature in the right order', async () => {
-  const { text } = await open(textToHtml('חנה\n052 123 4567'))
-  const number = text.element().querySelector('br')!.nextSibling!
+test('shows phone numbers below a Hebrew name in the right order', async () => {
+  const { text } = await open('<p>חנה<br>052 123 4567</p>')
+  const number = document.createTreeWalker(text.element().querySelector('br ~ *')!, NodeFilter.SHOW_TEXT).nextNode()!
   const [start, end] = [0, 8].map((position) => {
     const range = new Range()
     range.setStart(number, position)

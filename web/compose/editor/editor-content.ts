@@ -227,7 +227,7 @@ function linkUrl(node: DocumentNode | undefined): string | undefined {
  * addresses.
  */
 function plainSpaces(text: string): string {
-  return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$|(?<=\d)\u00a0(?=\d)/gm, (run) => ' '.repeat(run.length))
+  return text.replace(/\u00a0+(?= )|^\u00a0+|\u00a0+$/gm, (run) => ' '.repeat(run.length))
 }
 
 /** Includes the bullets and numbers, which readers of the plain text need as well. */

@@ -18,6 +18,7 @@ import { LineAlignment, LineFormats } from './line-formats.ts'
 import { LineKeys } from './line-keys.ts'
 import { BulletedList, ListKeys, NumberedList } from './lists.ts'
 import { LostCaret } from './lost-caret.ts'
+import { NumberLines } from './number-lines.ts'
 import { PhoneKeyboards } from './phone-keyboards.ts'
 import { RowEnds } from './row-ends.ts'
 import { SelectAll } from './select-all.ts'
@@ -87,6 +88,7 @@ export function editorExtensions(previews: ImagePreviewRegistry): Extensions {
     LineKeys,
     ListTab,
     LostCaret,
+    NumberLines,
     PhoneKeyboards,
     Redo,
     RowEnds,
