@@ -19,3 +19,15 @@ test('keeps a swipe at the edge of long lines from moving what is around them', 
   await expect.poll(() => text.element().scrollLeft).toBe(40)
   expect(around.scrollLeft).toBe(50)
 })
+
+test('shows Hebrew lines from right to left', async () => {
+  const screen = await render(<FileText text="שלום!" />)
+  const text = screen.getByText('שלום').element().firstChild!
+  const [start, end] = [0, 4].map((position) => {
+    const range = new Range()
+    range.setStart(text, position)
+    range.setEnd(text, position + 1)
+    return range.getBoundingClientRect()
+  })
+  expect(end!.left).toBeLessThan(start!.left)
+})
