@@ -89,7 +89,7 @@ export function EventDialog(props: EventDialogProps) {
     <Dialog
       className="event-dialog"
       area="EVENT DETAILS"
-      title={<span dir="auto">{displayedEvent.title}</span>}
+      title={displayedEvent.title}
       closeLabel="Close event"
       bodyRef={body}
       busy={busy}

@@ -56,7 +56,7 @@ export function Dialog(props: DialogProps) {
       <div className="dialog-head">
         <h2 id={titleId} aria-label={label}>
           {area && <small className="dialog-area">{area}</small>}
-          {title}
+          <span dir="auto">{title}</span>
         </h2>
         <IconButton name="x" label={closeLabel} className="dialog-close" disabled={busy} onClick={onClose} />
       </div>

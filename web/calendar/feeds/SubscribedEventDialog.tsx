@@ -22,7 +22,7 @@ export function SubscribedEventDialog({ event, zone, onClose }: SubscribedEventD
     <Dialog
       className="event-dialog"
       area="SUBSCRIBED CALENDAR"
-      title={<span dir="auto">{title}</span>}
+      title={title}
       closeLabel="Close subscribed event"
       onClose={onClose}
       footer={

@@ -84,7 +84,7 @@ export function TaskDetailDialog(props: TaskDetailDialogProps) {
     <Dialog
       className={task.recurring ? 'event-dialog task-occurrence-dialog' : 'event-dialog'}
       area="TASK DETAILS"
-      title={<span dir="auto">{current.title}</span>}
+      title={current.title}
       closeLabel="Close task"
       bodyRef={body}
       busy={busy}
