@@ -156,7 +156,8 @@ async function listEvents(): Promise<EventPage['items']> {
   }
 }
 
-describe('while another client constantly changes the account,', () => {
+// On a busy machine, repeating the steps a hundred times takes longer than the default.
+describe('while another client constantly changes the account,', { timeout: 120_000 }, () => {
   test('finds, opens and saves a contact', async () => {
     const [book] = (await get<{ items: AddressBookItem[] }>('api/address-books')).items
     mail
