@@ -14,18 +14,27 @@ test('the visible row stays in place when earlier days are added and after a ref
   const dates = page.locator('.list-footer:visible > span').last()
   await expect(timeline).toHaveAttribute('aria-busy', 'false')
   const before = await dates.textContent()
+  // The earlier days arrive after the row has been measured.
+  let response = Promise.withResolvers<void>()
+  await page.route('**/api/calendar-events?*', async (route) => {
+    await response.promise
+    await route.continue()
+  })
   await timeline.hover()
   await expect(async () => {
     await page.mouse.wheel(0, -400)
     expect(await dates.textContent()).not.toBe(before)
   }).toPass({ intervals: [50] })
   const row = await firstRow(page)
-  const box = await row.boundingBox()
+  const box = await stableBox(row)
+  response.resolve()
   await expect(timeline).toHaveAttribute('aria-busy', 'false')
   expect(await row.boundingBox()).toEqual(box)
 
+  response = Promise.withResolvers()
   await page.getByRole('button', { name: 'Refresh calendar' }).click()
   await expect(timeline).toHaveAttribute('aria-busy', 'true')
+  response.resolve()
   await expect(timeline).toHaveAttribute('aria-busy', 'false')
   expect(await row.boundingBox()).toEqual(box)
 
@@ -56,7 +65,7 @@ test('an empty day keeps the focus during a refresh, and Enter loads more dates 
     .first()
   await empty.focus()
   await page.route('**/api/calendar-events?*', async (route) => {
-    await new Promise((resolve) => setTimeout(resolve, 300))
+    await new Promise((resolve) => setTimeout(resolve, 1000))
     await route.continue()
   })
   await page.evaluate(() => window.dispatchEvent(new Event('tavro-calendar-event-added')))
