@@ -97,7 +97,7 @@ function AttachmentRow({ attachment }: { attachment: ComposerAttachment }) {
   return (
     <li>
       <Icon name={cid ? 'image' : 'file-text'} />
-      <strong>{name}</strong>
+      <strong dir="auto">{name}</strong>
       <span>
         {formatKilobytes(size)}
         {cid && ' · In message'}

@@ -26,7 +26,9 @@ export function NavigationEntry({ icon, name, disabled, selected = false, attent
         onClick={onOpen}
       >
         <Icon name={icon} />
-        <span title={name}>{name}</span>
+        <span title={name} dir="auto">
+          {name}
+        </span>
       </button>
     </div>
   )

@@ -38,7 +38,7 @@ export function TemplateFill(props: TemplateFillProps) {
   )
   return (
     <Form id={formId} onSubmit={() => 'value' in filled && onInsert(filled.value, useSubject)}>
-      <h3>{template.title}</h3>
+      <h3 dir="auto">{template.title}</h3>
       {'value' in unfilled &&
         unfilled.value.map((name) => (
           <Field key={name} label={name.replaceAll('_', ' ')}>

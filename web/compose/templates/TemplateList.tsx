@@ -54,12 +54,12 @@ export function TemplateList({ model, message, onChoose }: TemplateListProps) {
           {matches.map((template) => (
             <li key={template.id}>
               <button type="button" className="template-choice" onClick={() => onChoose(template)}>
-                <strong>
+                <strong dir="auto">
                   {template.favorite && '★ '}
                   {template.title}
                 </strong>
                 <small>{template.category || 'Uncategorized'}</small>
-                <span>{template.subject || template.body.slice(0, 100)}</span>
+                <span dir="auto">{template.subject || template.body.slice(0, 100)}</span>
               </button>
               <button
                 type="button"

@@ -1,4 +1,5 @@
 import type { TemplateContent } from '../../../shared/mail/templates.ts'
+import { isolateNumbers } from '../../safe-html/isolate-numbers.tsx'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import '../editor/editor.css'
 
@@ -7,9 +8,11 @@ export function TemplatePreview({ template }: { template: Pick<TemplateContent, 
   const { subject, body, html } = template
   return (
     <div inert className="template-content">
-      {subject && <h4>{subject}</h4>}
+      {subject && <h4 dir="auto">{subject}</h4>}
       {html === undefined ? (
-        <p className="template-text">{body}</p>
+        <p dir="auto" className="template-text">
+          {isolateNumbers(body)}
+        </p>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: it is sanitized here
         <div className="rich-text" dangerouslySetInnerHTML={{ __html: sanitizeComposerHtml(html) }} />

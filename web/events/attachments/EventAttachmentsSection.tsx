@@ -94,7 +94,7 @@ export function EventAttachmentsSection(props: EventAttachmentsSectionProps) {
           <li key={index}>
             <span className="event-file">
               <Icon name="paperclip" />
-              <span>{file.name}</span>
+              <span dir="auto">{file.name}</span>
               <small>{attachmentSizeLabel(file.size)} · Attaches when you save</small>
             </span>
             <IconButton
@@ -130,7 +130,7 @@ function AttachmentLink({ attachment, href }: { attachment: EventAttachment; hre
   return (
     <a className="event-file" draggable={false} {...target}>
       <Icon name="paperclip" />
-      <span>{name}</span>
+      <span dir="auto">{name}</span>
       {facts && <small>{facts}</small>}
     </a>
   )

@@ -65,7 +65,7 @@ export function InlineAttachmentPreview({ file, messageId, onExpand, onClose }: 
   return (
     <section className="attachment-preview" aria-label={`Attachment preview: ${file.name}`}>
       <header>
-        <strong>{file.name}</strong>
+        <strong dir="auto">{file.name}</strong>
         <button type="button" className="quiet" onClick={expand}>
           Open larger
         </button>

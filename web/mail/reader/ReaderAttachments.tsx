@@ -175,7 +175,9 @@ function AttachmentButton({ file, transfer: { busy, target }, onDownload }: Atta
       }}
     >
       <Icon name={file.kind} />
-      <strong title={file.name}>{file.name}</strong>
+      <strong title={file.name} dir="auto">
+        {file.name}
+      </strong>
       <small>{preparing ? 'Preparing download…' : live ? file.size : `${file.size} · PDF`}</small>
       <Icon name="arrow-down-to-line" />
     </button>

@@ -54,7 +54,7 @@ function printHeaderRows(message: MailMessage): [label: string, value: string][]
 export function buildPrintDocument(message: MailMessage, html?: string): string {
   const title = message.subject || '(no subject)'
   const rows = printHeaderRows(message).map(([label, value]) => `<dt>${label}</dt><dd>${escapeHtml(value)}</dd>`)
-  const header = `<header class="tavro-print-header"><h1>${escapeHtml(title)}</h1><dl>${rows.join('')}</dl></header>`
+  const header = `<header class="tavro-print-header"><h1><bdi>${escapeHtml(title)}</bdi></h1><dl>${rows.join('')}</dl></header>`
   if (html !== undefined) {
     const copy = new DOMParser().parseFromString(html, 'text/html')
     copy.title = title

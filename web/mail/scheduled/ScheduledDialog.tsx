@@ -175,7 +175,9 @@ function ScheduledRow({ item, restored, working, disabled, onCancel, onEdit }: S
   return (
     <li aria-labelledby={titleId}>
       <div>
-        <h3 id={titleId}>{subject}</h3>
+        <h3 id={titleId} dir="auto">
+          {subject}
+        </h3>
         <p>{recipients || 'No recipients available'}</p>
         <p>
           {timeOf(item)} <span className="settings-tag">{stateOf(item)}</span>

@@ -51,7 +51,9 @@ export function FolderRow({ id, name, icon, count, depth = 0, onContextMenu, chi
         }}
       >
         <Icon name={icon} />
-        <span title={name}>{name}</span>
+        <span title={name} dir="auto">
+          {name}
+        </span>
         {count !== undefined && <b>{count.toLocaleString()}</b>}
       </button>
     </div>

@@ -106,7 +106,7 @@ function TagTree({ scope, tags, filter, onEdit }: TagTreeProps) {
             onClick={() => onEdit(keyword)}
           >
             <i className="tag-dot" style={tagColorStyle(color) as object} />
-            <span>{name}</span>
+            <span dir="auto">{name}</span>
           </button>
         </div>
       )

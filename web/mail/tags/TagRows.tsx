@@ -86,7 +86,7 @@ function TagName({ tag: { name, color }, ...span }: { tag: TagDefinition } & Com
   return (
     <span {...span} className="tag-name">
       <i className="tag-dot" style={tagColorStyle(color) as object} />
-      <span>{name}</span>
+      <span dir="auto">{name}</span>
     </span>
   )
 }
