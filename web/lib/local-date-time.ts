@@ -14,6 +14,14 @@ export function timeZoneName(zone: string): string {
 }
 
 /**
+ * Whether the time zone is UTC. Many programs store single events in UTC, whatever time zone they were created in. So
+ * UTC isn't shown to the user.
+ */
+export function isUtc(timeZone: unknown): boolean {
+  return timeZone === 'Etc/UTC' || timeZone === 'UTC'
+}
+
+/**
  * Returns the value of a date-and-time field for an instant, or an empty text if there is none. Like everything that
  * uses `Temporal`, call it after `loadTemporal`.
  */

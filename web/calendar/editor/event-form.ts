@@ -10,9 +10,10 @@ import type {
 import { truncateToBytes } from '../../../shared/lib/plain-text.ts'
 import { typedAddresses } from '../../../shared/mail/mail-address.ts'
 import { type CalendarSlot, isoDateTime } from '../../lib/calendar-dates.ts'
+import { isUtc } from '../../lib/local-date-time.ts'
 import { descriptionAsText } from '../../safe-html/description-text.ts'
 import { changedFields } from '../../ui/use-form.ts'
-import { convertToZone, isUtc } from './event-times.ts'
+import { convertToZone } from './event-times.ts'
 
 /** The values of the event editor. */
 export interface EventForm extends CalendarSlot {

@@ -2,14 +2,6 @@ import { addDays, type CalendarSlot, dateOf, isoDateTime, midnight } from '../..
 
 type Times = CalendarSlot & { allDay: boolean; timeZone?: string }
 
-/**
- * Whether the time zone is UTC. Many programs store single events in UTC, whatever time zone they were created in. So
- * UTC isn't shown to the user.
- */
-export function isUtc(timeZone: unknown): boolean {
-  return timeZone === 'Etc/UTC' || timeZone === 'UTC'
-}
-
 /** Converts a local time to another time zone. Times without a time zone are the same everywhere. */
 export function convertToZone(time: string, timeZone: string | null, zone: string): Temporal.PlainDateTime {
   const plain = Temporal.PlainDateTime.from(time)

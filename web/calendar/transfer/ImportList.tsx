@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import { isPending, isSelected } from '../../api/write-sequentially.ts'
 import { calendarForDates } from '../../lib/calendar-dates.ts'
-import { timeZoneName } from '../../lib/local-date-time.ts'
+import { isUtc, timeZoneName } from '../../lib/local-date-time.ts'
 import { showInView } from '../../ui/show-in-view.ts'
-import { convertToZone, isUtc } from '../editor/event-times.ts'
+import { convertToZone } from '../editor/event-times.ts'
 import { type ImportRow, isNew } from './import-run.ts'
 
 interface ImportListProps {

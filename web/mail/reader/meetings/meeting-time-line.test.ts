@@ -11,7 +11,7 @@ test.each([
     '2024-05-06T22:30:00',
     'PT1H',
     { timeZone: 'Etc/UTC' },
-    'Monday, May 6, 2024 · 6:30 PM – 7:30 PM · America/New York · 10:30 PM – 11:30 PM Etc/UTC',
+    'Monday, May 6, 2024 · 6:30 PM – 7:30 PM · America/New York',
   ],
   [
     '2024-05-07T08:00:00',

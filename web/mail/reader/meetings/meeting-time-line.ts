@@ -1,6 +1,6 @@
 import { formatLongDate } from '../../../lib/calendar-dates.ts'
 import { eventTiming, type TimedRecord } from '../../../lib/event-timing.ts'
-import { localTimeZone, timeZoneName } from '../../../lib/local-date-time.ts'
+import { isUtc, localTimeZone, timeZoneName } from '../../../lib/local-date-time.ts'
 
 const DAY = { month: 'short', day: 'numeric' } as const
 const TIME = { hour: 'numeric', minute: '2-digit' } as const
@@ -23,7 +23,8 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
   if (!timeZone) return `${localText} · Local time`
   const planned = eventTiming({ ...event }, timeZone)!
   const isSameTime = planned.start.equals(start) && planned.end.equals(end)
-  const originalText = isSameTime ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
+  const originalText =
+    isSameTime || isUtc(timeZone) ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
   return `${localText} · ${nameOf(isSameTime ? timeZone : localZone)}${originalText}`
 }
 
