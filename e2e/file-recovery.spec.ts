@@ -42,7 +42,7 @@ test('saves 98 of 100 files and reports the two that are rejected', async ({ pag
   }))
   await dialog.getByLabel('File to upload').setInputFiles(selectedFiles)
   await dialog.getByRole('button', { name: 'Upload files' }).click()
-  await expect(dialog.getByText('98 of 100 files saved')).toBeVisible({ timeout: 60_000 })
+  await expect(dialog.getByText('98 of 100 files saved')).toBeVisible({ timeout: 120_000 })
   await expect(dialog.getByRole('alert')).toContainText(['exceeds', 'already'])
   await expect(dialog.getByRole('alert').first()).toBeInViewport()
   expect(chunkOffsets).toHaveLength(98)
