@@ -75,9 +75,13 @@ test("sets the direction of right-to-left text, because mail programs don't dete
 test('keeps the order of phone numbers in right-to-left text', async () => {
   const { text, written } = await open('<table dir="rtl"><tr><td>052 123 4567</td><td>Ann</td></tr></table>')
   await text.getByText('Ann').click()
-  await userEvent.keyboard('{Control>}{End}{/Control}חנה{Shift>}{Enter}{/Shift}052 123 4567')
+  await userEvent.keyboard(
+    '{Control>}{End}{/Control}חנה{Shift>}{Enter}{/Shift}052 123 4567{Shift>}{Enter}{/Shift}۰۲۱ ۱۲۳',
+  )
   expect(written()).toContain('<p dir="ltr">052 123 4567</p>')
-  expect(written()).toContain('<p dir="rtl">חנה<br><span dir="ltr">052 123 4567</span></p>')
+  expect(written()).toContain(
+    '<p dir="rtl">חנה<br><span dir="ltr">052 123 4567</span><br><span dir="ltr">۰۲۱ ۱۲۳</span></p>',
+  )
   expect(await isStoredUnchanged(written()!)).toBe(true)
 })
 
