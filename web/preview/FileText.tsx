@@ -1,7 +1,6 @@
 import { useMemo } from 'react'
-import { isolateNumbers } from '../safe-html/isolate-numbers.tsx'
+import { isolateLines } from '../safe-html/isolate-lines.tsx'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
-import { RIGHT_TO_LEFT } from '../safe-html/text-direction.ts'
 import './file-text.css'
 
 interface FileTextProps {
@@ -24,7 +23,7 @@ export function FileText({ text, label, wrap = true }: FileTextProps) {
     <section className={`file-text ${wrap ? 'wrap' : ''}`} aria-label={label} tabIndex={0}>
       {blocks?.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a text never change their order
-        <div key={index}>{RIGHT_TO_LEFT.test(block) ? isolateNumbers(block) : block}</div>
+        <div key={index}>{isolateLines(block)}</div>
       ))}
     </section>
   )

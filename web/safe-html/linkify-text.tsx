@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
-import { isolateNumbers } from './isolate-numbers.tsx'
+import { isolateLines } from './isolate-lines.tsx'
 import type { MailtoFields } from './mailto.ts'
+import { RIGHT_TO_LEFT } from './text-direction.ts'
 import { findTextLinks } from './text-links.ts'
 
 interface LinkifiedText {
@@ -11,11 +12,12 @@ interface LinkifiedText {
 
 /** Returns plain text in which URLs and email addresses are links. */
 export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
+  const isMixed = RIGHT_TO_LEFT.test(text)
   const nodes: ReactNode[] = []
   let position = 0
   for (const { start, end, href, mail } of findTextLinks(text)) {
     if (mail && !compose) continue
-    nodes.push(isolateNumbers(text.slice(position, start)))
+    nodes.push(isolateLines(text.slice(position, start), isMixed))
     const onClick =
       mail &&
       ((event: { preventDefault(): void }) => {
@@ -30,5 +32,5 @@ export function linkifyText({ text, compose }: LinkifiedText): ReactNode[] {
     )
     position = end
   }
-  return [...nodes, isolateNumbers(text.slice(position))]
+  return [...nodes, isolateLines(text.slice(position), isMixed)]
 }

@@ -1,5 +1,5 @@
 import type { TemplateContent } from '../../../shared/mail/templates.ts'
-import { isolateNumbers } from '../../safe-html/isolate-numbers.tsx'
+import { isolateLines } from '../../safe-html/isolate-lines.tsx'
 import { sanitizeComposerHtml } from '../composer-html.ts'
 import '../editor/editor.css'
 
@@ -11,7 +11,7 @@ export function TemplatePreview({ template }: { template: Pick<TemplateContent, 
       {subject && <h4 dir="auto">{subject}</h4>}
       {html === undefined ? (
         <p dir="auto" className="template-text">
-          {isolateNumbers(body)}
+          {isolateLines(body)}
         </p>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: it is sanitized here

@@ -6,7 +6,7 @@ import {
   nameKinds,
 } from '../../../shared/contacts/contact-structures.ts'
 import type { ContactCardDetail } from '../../../shared/contacts/contacts.ts'
-import { isolateNumbers } from '../../safe-html/isolate-numbers.tsx'
+import { isolateLines } from '../../safe-html/isolate-lines.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { DetailRow } from './DetailRow.tsx'
 
@@ -34,7 +34,7 @@ export function ContactProfile({ detail }: { detail: ContactCardDetail }) {
           </summary>
           {notes.map(({ id, note }) => (
             <p key={id} dir="auto" className="contact-note">
-              {isolateNumbers(note)}
+              {isolateLines(note)}
             </p>
           ))}
         </details>
