@@ -30,7 +30,7 @@ export function ContactList() {
   return (
     <section className="panel contact-list-pane" aria-label="Contact list">
       <header className="list-header">
-        <h1>{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
+        <h1 dir="auto">{view.kind === 'group' ? 'Groups' : (book ?? 'All contacts')}</h1>
         <span className="unread-count">{(total ?? rows.length).toLocaleString()}</span>
         <OtherAccountNote section="contacts" accountId={accountId} onShowOwn={(id) => contacts.showAccount(id)} />
         <div className="list-filters">

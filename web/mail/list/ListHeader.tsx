@@ -23,7 +23,7 @@ export function ListHeader({ selectAll }: { selectAll: RefObject<HTMLInputElemen
     <>
       <header className="list-header">
         <p className="list-greeting">{live ? 'Your mailbox' : 'Good evening, Nora'}</p>
-        <h1>{title}</h1>
+        <h1 dir="auto">{title}</h1>
         <span className="unread-count">{unread}</span>
         <div className="list-filters">
           <div className="filter-segments" role="group" aria-label="Show">

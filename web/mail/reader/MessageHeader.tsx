@@ -111,7 +111,7 @@ function SentTime({ message }: { message: MailMessage }) {
         {day}, {time}
       </bdi>
       <small>
-        {location.folder} · {location.label}
+        <bdi>{location.folder}</bdi> · {location.label}
       </small>
     </time>
   )
