@@ -579,6 +579,20 @@ describe.each(servers)('$name', (server) => {
     expect(sentByTavro()).toEqual([request, request, ['CANCEL']])
   })
 
+  test.runIf(isStalwart)('tells a group of the organizer which occurrence was moved', async () => {
+    const memberEditor = new EventEditor(memberOf(ben.login, connection), accountId)
+    const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
+    const times = { start: '2039-08-02T10:00:00', end: '2039-08-02T11:00:00' }
+    const repeat = { mode: 'weekly', interval: 1, count: 3 }
+    await memberEditor.save(draft(server, { attendees, repeat, notifyParticipants: true, ...times }))
+    const view = await open((await occurrences('2039-08-09', 1))[0]!)
+    const newTimes = { start: '2039-08-10T14:00:00', end: '2039-08-10T15:00:00' }
+    await memberEditor.save(edited(view, { ...newTimes, notifyParticipants: true }))
+    const message = String(mail.sent().at(-1)!.source)
+    expect(message).toContain('Subject: Invitation: Walk (10 Aug 2039)')
+    expect(message).toContain('Wednesday, 10 August 2039 at 14:00')
+  })
+
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
     ['the cancellation', '2036-10-07', 'CANCEL'],

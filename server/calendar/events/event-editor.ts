@@ -364,9 +364,9 @@ export class EventEditor {
     const update = {
       notifiesGuests,
       isCanceled,
-      isOccurrence: true,
+      occurrence: { ...occurrence, ...desired, recurrenceId },
       removed: isCanceled ? canceledOccurrence(selected) : undefined,
-      remindedOccurrence: 'alerts' in desired ? { ...occurrence, ...desired, recurrenceId } : undefined,
+      hasNewReminders: 'alerts' in desired,
     }
     const isNewException = !overrideAt(base, recurrenceId)
     if (!isStalwart || !notifiesGuests || isCanceled || !isNewException)

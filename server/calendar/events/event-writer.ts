@@ -46,10 +46,10 @@ export interface EventUpdate {
   removed?: JsonObject | undefined
   /** The organizer deletes an occurrence, or sets the status of what is `removed` to "cancelled". */
   isCanceled?: boolean
-  /** Whether the change concerns only one occurrence, which remains. */
-  isOccurrence?: boolean
-  /** The occurrence as it should be listed afterwards, if its reminders change. */
-  remindedOccurrence?: JsonObject | undefined
+  /** The occurrence as it should be listed afterwards, if the change concerns only this one, which remains. */
+  occurrence?: JsonObject
+  /** Whether the reminders of the occurrence change. */
+  hasNewReminders?: boolean
 }
 
 /**
@@ -128,7 +128,7 @@ export class EventWriter {
     update: EventUpdate,
     notification: Notification,
   ): Promise<EventActionResult> {
-    const { snapshot, removed, remindedOccurrence } = update
+    const { snapshot, removed, occurrence } = update
     const id = String(base.id)
     const isFirst = notification === 'first'
     const invitesGuests = isFirst || notification === 'server'
@@ -159,13 +159,13 @@ export class EventWriter {
       ? withRepliesFrom({ ...base, ...notifyingAllGuests(base, change) }, saved)
       : withNextSequence(saved, base)
     try {
-      if (remindedOccurrence) await this.#verifyReminders(saved, expected, remindedOccurrence, state)
+      if (occurrence && update.hasNewReminders) await this.#verifyReminders(saved, expected, occurrence, state)
       else this.#verify(saved, expected, outcome instanceof Failure ? outcome : undefined)
       await this.#sendMessage()
-      if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified })
+      if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified }, occurrence)
       return { id }
     } finally {
-      const isUnsaved = isFirst || (this.#actions.calendars.isStalwart && update.isOccurrence === true)
+      const isUnsaved = isFirst || (this.#actions.calendars.isStalwart && occurrence !== undefined)
       if (update.notifiesGuests && base.isOrigin === true && isUnsaved)
         await this.#guests.storeNotified(notified, saved, state)
     }
@@ -199,8 +199,8 @@ export class EventWriter {
     this.unsentMessage = undefined
   }
 
-  async #inviteGroups(event: JsonObject): Promise<void> {
-    this.unsentMessage = await messageToGroups(this.#actions, event, 'REQUEST')
+  async #inviteGroups(event: JsonObject, occurrence?: JsonObject): Promise<void> {
+    this.unsentMessage = await messageToGroups(this.#actions, event, 'REQUEST', occurrence)
     await this.#sendMessage()
   }
 

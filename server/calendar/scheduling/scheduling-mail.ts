@@ -125,19 +125,21 @@ async function messageToGuests(
 
 /**
  * Creates the message to those guests of an event that are groups to which the user belongs. Stalwart doesn't notify
- * them. The event is the user's own, or that of another group. Undefined if there are none.
+ * them. The event is the user's own, or that of another group. Undefined if there are none. `timeOf` is the occurrence
+ * that has changed, if it is only one.
  */
 export async function messageToGroups(
   actions: CalendarActions,
   event: JsonObject,
   method: 'REQUEST' | 'CANCEL',
+  timeOf = event,
 ): Promise<SchedulingMessage | undefined> {
   const { accountId, connection } = actions.calendars
   const isOwn = accountId === connection.session.primaryCalendarAccountId || isGroupMember(connection, accountId)
   const groups = isOwn && event.isOrigin === true ? await groupAddresses(actions.calendars) : []
   if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
-  return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, hasTime: true })
+  return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, timeOf })
 }
 
 /** Gives an event a higher sequence number than guests know. That of an exception can be higher than its series. */
@@ -149,7 +151,7 @@ async function messageTo(
   isRecipient: (address: string) => boolean,
   { calendars }: CalendarActions,
   event: JsonObject,
-  kind: Pick<MessageContent, 'method' | 'outcome' | 'hasTime'>,
+  kind: Pick<MessageContent, 'method' | 'outcome' | 'timeOf'>,
 ): Promise<SchedulingMessage | undefined> {
   const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
   const to = guests.map(participantAddress).filter(isRecipient)
