@@ -16,7 +16,7 @@ test("prints the displayed document with a header that can't inject HTML", () =>
 })
 
 test('prints messages in plain text', () => {
-  const print = buildPrintDocument(testMessage({ body: ['a < b', 'שלום!\n\nc'] }))
+  const print = buildPrintDocument(testMessage({ body: ['a < b', 'שלום!\n\nc\n'] }))
   const { body } = new DOMParser().parseFromString(print, 'text/html')
   expect([...body.querySelectorAll('.tavro-plain')].map((text) => text.textContent)).toEqual(['a < b', 'שלום!c'])
   expect(body.querySelectorAll('[dir="auto"]')).toHaveLength(4)

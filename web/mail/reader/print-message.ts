@@ -70,9 +70,12 @@ export function buildPrintDocument(message: MailMessage, html?: string): string 
 <body>${header}${paragraphs || '<p>No readable body was returned for this message.</p>'}</body></html>`
 }
 
-/** Each line has the direction of its own language. */
+/** Each line has the direction of its own language. The line break at the end of a text doesn't begin another one. */
 function printLines(text: string): string {
-  const lines = text.split('\n').map((line) => `<div dir="auto">${escapeHtml(line) || '<br>'}</div>`)
+  const lines = text
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => `<div dir="auto">${escapeHtml(line) || '<br>'}</div>`)
   return lines.join('')
 }
 
