@@ -3,7 +3,7 @@ import { RIGHT_TO_LEFT, textDirection } from './text-direction.ts'
 
 /**
  * Isolates the lines of a Hebrew or Arabic text that are written from left to right. Below a Hebrew line, Chromium would
- * show "052 123 4567" as "4567 123 052", and reverse the brackets of "Zoom (קישור)". Successive lines are isolated
+ * show "052 123 4567" as "4567 123 052", and misplace the brackets of "(Zoom) קישור". Successive lines are isolated
  * together, because a report can have tens of thousands. `isMixed` is about the whole text, if this is a part of it.
  */
 export function isolateLines(text: string, isMixed = RIGHT_TO_LEFT.test(text)): ReactNode[] {
