@@ -27,9 +27,9 @@ const MINUTE = 60_000
 export function useMinuteClock(): Date {
   const [now, setNow] = useState(() => new Date())
   useEffect(() => {
-    const timer = setTimeout(() => setNow(new Date()), MINUTE - (Date.now() % MINUTE) + 50)
+    const timer = setTimeout(() => setNow(new Date()), MINUTE - (Number(now) % MINUTE) + 50)
     return () => clearTimeout(timer)
-  })
+  }, [now])
   return now
 }
 
