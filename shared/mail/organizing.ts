@@ -60,8 +60,8 @@ export type MailboxAction =
 export interface MailboxActionResult {
   id: string
   unchanged?: true
-  /** Others may use the folder above the new one, but can't see it. */
-  isHiddenFromOthers?: true
+  /** Who can see the new folder, if it is hidden from others who may use the folder above it. */
+  visibleTo?: 'owner' | 'creatorAndOwner'
 }
 
 /** How a tag is shown. On messages, a tag is a keyword. */

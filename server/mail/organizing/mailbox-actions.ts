@@ -70,8 +70,8 @@ export class MailboxActions {
     }
     const { account } = this.#mail
     const target = { type: 'Mailbox', using: [MAIL], accountId: account.id, state, basis: { reread } }
-    const { id, isHiddenFromOthers } = await plan.write(this.#mail, target)
-    return { id, ...(isHiddenFromOthers && { isHiddenFromOthers: true }) }
+    const { id, visibleTo } = await plan.write(this.#mail, target)
+    return { id, ...(visibleTo && { visibleTo }) }
   }
 
   async #plan(action: MailboxAction): Promise<{ plan: Plan; state: string }> {
@@ -102,7 +102,7 @@ type Plan = FolderWrite | { unchangedId: string }
 interface FolderWrite {
   /** The id of the changed folder. Undefined for a new one. */
   changedId?: string
-  write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult & { isHiddenFromOthers?: boolean }>
+  write: (mail: ReadOnlyJmap, folders: WriteTarget) => Promise<WriteResult & Pick<MailboxActionResult, 'visibleTo'>>
 }
 
 function planAction(action: MailboxAction, folders: Mailbox[], granteeId?: string): Plan {
@@ -175,12 +175,12 @@ function planCreation(action: MailboxAction & { kind: 'create' }, folders: Mailb
       // Owners may want a folder for themselves, so they decide whether to share it.
       if (!parent || !granteeId) {
         const result = await createObject(mail.connection, target, folder, failures)
-        return { ...result, isHiddenFromOthers: hasAccess }
+        return hasAccess ? { ...result, visibleTo: 'owner' } : result
       }
       // The list contains the user, or a group that they may leave later. So they get no other access.
       const shared = { ...folder, shareWith: hasAccess ? access : { [granteeId]: parent.myRights } }
       const result = await createObject(mail.connection, { ...target, using: [MAIL, MAIL_SHARE] }, shared, failures)
-      return { ...result, isHiddenFromOthers: !hasAccess }
+      return hasAccess ? result : { ...result, visibleTo: 'creatorAndOwner' }
     },
   }
 }

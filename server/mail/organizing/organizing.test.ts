@@ -409,25 +409,25 @@ describe('folders', () => {
   })
 
   test.each([
-    ['only to their creator, who may not manage sharing', anna, { mayShare: false }, false],
-    ['to everybody who may use the folder above', anna, { mayShare: true }, true],
-    ['only to the owner who creates them', ben, { mayShare: true }, false],
-  ])('in a shared folder are visible %s', async (_, creator, right, isVisible) => {
+    ['only to the owner and their creator, who may not manage sharing', anna, { mayShare: false }, 'creatorAndOwner'],
+    ['to everybody who may use the folder above', anna, { mayShare: true }, undefined],
+    ['only to the owner who creates them', ben, { mayShare: true }, 'owner'],
+  ])('in a shared folder are visible %s', async (_, creator, right, expected) => {
     const owner = mail.account(ben.login)
     const club = owner.mailboxAt('Club')
     const rights = { ...allRights(MAILBOX_RIGHTS), ...right }
     // Stalwart rejects each list with somebody whose account was deleted.
     for (const id of ['deleted', mail.account(ann.login).id, accountId]) club.shareWith.set(id, rights)
     const creatorConnection = await connectionFor(mail, creator)
-    const { id, isHiddenFromOthers = false } = await new MailboxActions(creatorConnection, owner.id).manage({
+    const { id, visibleTo } = await new MailboxActions(creatorConnection, owner.id).manage({
       kind: 'create',
       name: `Minutes of ${creator.login} ${right.mayShare}`,
       parentId: club.id,
     })
     const { items } = await new ReadOnlyJmap(creatorConnection, owner.id).mailboxes()
     expect(items.find((folder) => folder.id === id)).toMatchObject({ myRights: rights })
-    expect(owner.mailboxes.get(id)!.shareWith.has(mail.account(ann.login).id)).toBe(isVisible)
-    expect(isHiddenFromOthers).toBe(!isVisible)
+    expect(owner.mailboxes.get(id)!.shareWith.has(mail.account(ann.login).id)).toBe(!expected)
+    expect(visibleTo).toBe(expected)
   })
 
   test('in a folder that is shared with a group are only visible to its members', async () => {

@@ -5,15 +5,21 @@ import { currentScope } from '../../workspace/account.ts'
 import { readSavedSearches } from './saved-searches.ts'
 import { openMailbox } from './test-mail-store.ts'
 
-test('a warning stays if others cannot see a new folder, since the dialog that creates it covers notices', async () => {
-  const server = new TestServer(1)
-  const source = server.source()
-  server.source = () => source
-  const { mail, notices } = await openMailbox(server)
-  source.manageMailbox = async () => ({ id: 'bills', isHiddenFromOthers: true })
-  await mail().manageMailbox({ kind: 'create', name: 'Bills', parentId: 'archive' })
-  expect(notices.state.warnings).toMatchObject([{ text: expect.stringContaining('“Bills” is not shared') }])
-})
+test.each([
+  ['owner', 'The folder “Bills” is not shared. Others who use the folder above it cannot see it.'],
+  ['creatorAndOwner', 'Only you and the owner of this mailbox can see the folder “Bills”.'],
+] as const)(
+  'a warning stays if only the %s can see a new folder, since the dialog covers notices',
+  async (visibleTo, text) => {
+    const server = new TestServer(1)
+    const source = server.source()
+    server.source = () => source
+    const { mail, notices } = await openMailbox(server)
+    source.manageMailbox = async () => ({ id: 'bills', visibleTo })
+    await mail().manageMailbox({ kind: 'create', name: 'Bills', parentId: 'archive' })
+    expect(notices.state.warnings).toMatchObject([{ text }])
+  },
+)
 
 test.each([
   ['its id, as at IMAP providers', 'm2'],

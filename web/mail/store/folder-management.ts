@@ -11,6 +11,10 @@ import { updateSavedSearches } from './store-preferences.ts'
 import { viewKey } from './view.ts'
 
 const DONE = { create: 'Folder created.', update: 'Folder updated.', delete: 'Folder deleted.' }
+const VISIBILITY = {
+  owner: (name: string) => `The folder “${name}” is not shared. Others who use the folder above it cannot see it.`,
+  creatorAndOwner: (name: string) => `Only you and the owner of this mailbox can see the folder “${name}”.`,
+}
 
 export function mailboxManagementEnabled(core: StoreCore): boolean {
   const { source } = core
@@ -45,10 +49,8 @@ export async function manageMailbox(core: StoreCore, action: FolderAction): Prom
   const { notices } = core.workspace
   notices.notify(DONE[action.kind], 'nav')
   // A warning, because the dialog that creates folders covers notices until they are gone.
-  if (action.kind === 'create' && result?.isHiddenFromOthers)
-    notices.warn({
-      text: `The folder “${action.name.trim()}” is not shared. Others who use the folder above it cannot see it.`,
-    })
+  if (action.kind === 'create' && result?.visibleTo)
+    notices.warn({ text: VISIBILITY[result.visibleTo](action.name.trim()) })
 }
 
 /**
