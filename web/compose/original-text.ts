@@ -16,14 +16,17 @@ const MAX_FORWARDED_BYTES = 120_000
 const SHORTENED = '[Original message shortened. Open the original for the full text.]'
 const FILES_MISSING = '[Original attachments could not be loaded.]'
 
-/** Marks a Hebrew or Arabic date as right-to-left. In English text, its day would be separated from the month. */
-function dateInEnglishText(date: string): string {
-  return isRightToLeft(date) ? `\u200f${date}` : date
+/**
+ * Marks both ends of a Hebrew or Arabic date or time. In English text, its day would be separated from the month, and the
+ * name that follows would change places with it.
+ */
+function inEnglishText(date: string): string {
+  return isRightToLeft(date) ? `\u200f${date}\u200e` : date
 }
 
 /** Quotes the text of a message in a reply to it. */
 export function quotation({ from, email, day, time }: MailMessage, text: string): string {
-  return `On ${dateInEnglishText(day)} at ${time}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
+  return `On ${inEnglishText(day)} at ${inEnglishText(time)}, ${from} <${email}> wrote:\n> ${text.replaceAll('\n', '\n> ')}`
 }
 
 /** Tells the recipient of a forwarded message who wrote the original, and when. */
@@ -31,7 +34,7 @@ export function forwardedHeader({ from, email, day, time, subject, addresses }: 
   const lines = [
     '---------- Forwarded message ----------',
     `From: ${from} <${email}>`,
-    `Date: ${dateInEnglishText(day)} ${time}`,
+    `Date: ${inEnglishText(`${day} ${time}`)}`,
     `Subject: ${subject}`,
     `To: ${joined(addresses.to)}`,
   ]

@@ -58,8 +58,9 @@ test('a reply quotes the message and is addressed to its sender', () => {
     warning: '',
   })
   expect(reply('reply', { body: [] }).draft.body).toMatch(/wrote:\n> $/)
-  // The mark keeps the day beside the month.
-  expect(reply('reply', { day: '1 בינו׳ 2027' }).draft.body).toContain('On \u200f1 בינו׳ 2027 at')
+  // The marks keep the day beside the month, and the name beside the address.
+  const arabic = reply('reply', { day: '1 يناير 2027', time: '9:15 م', from: 'هدى' }).draft.body
+  expect(arabic).toContain('On \u200f1 يناير 2027\u200e at \u200f9:15 م\u200e, هدى <mara@far.test> wrote:')
 })
 
 test.each([
