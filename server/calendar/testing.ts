@@ -76,8 +76,11 @@ async function startCalendarServer(followsStandards: boolean): Promise<CalendarS
   }
 }
 
-/** Returns the connection of somebody who belongs to a group. This address is one of its aliases. */
-export function memberOf(alias: string, connection: JmapConnection): JmapConnection {
+/**
+ * Returns the connection of somebody who belongs to a group. This address is one of its aliases, and it finds events
+ * with these ids in its calendar.
+ */
+export function memberOf(alias: string, connection: JmapConnection, ids: string[] = []): JmapConnection {
   const { session } = connection
   const calendarAccounts = [...session.calendarAccounts, { id: 'group', name: 'group@tavro.test', readOnly: false }]
   const group = { [CALENDARS]: { mayCreateCalendar: true } }
@@ -88,7 +91,7 @@ export function memberOf(alias: string, connection: JmapConnection): JmapConnect
     const { methodCalls } = JSON.parse(String(options.body))
     const { methodResponses } = (await response.json()) as { methodResponses: unknown[] }
     const withAlias = methodCalls.map(([method, { accountId }, callId]: [string, JsonObject, string], index: number) =>
-      accountId === 'group' ? [method, { accountId, list: [{ email: alias }] }, callId] : methodResponses[index],
+      accountId === 'group' ? [method, { accountId, list: [{ email: alias }], ids }, callId] : methodResponses[index],
     )
     return Response.json({ methodResponses: withAlias })
   }

@@ -579,18 +579,21 @@ describe.each(servers)('$name', (server) => {
     expect(sentByTavro()).toEqual([request, request, ['CANCEL']])
   })
 
-  test.runIf(isStalwart)('tells a group of the organizer which occurrence was moved', async () => {
-    const memberEditor = new EventEditor(memberOf(ben.login, connection), accountId)
+  test.runIf(isStalwart).each([
+    ['only about that date', ['known'], '2039-08', ['Walk (10 Aug 2039)', '14:00', undefined]],
+    ['about the whole series if it was never invited', [], '2039-09', ['Walk', '10:00', 'RRULE']],
+  ])('when a date is moved, asks a group of the organizer %s', async (_, ids, month, expected) => {
+    const memberEditor = new EventEditor(memberOf(ben.login, connection, ids), accountId)
     const attendees = [{ id: 'g1', name: '', email: ben.login, optional: false, organizer: false }]
-    const times = { start: '2039-08-02T10:00:00', end: '2039-08-02T11:00:00' }
+    const times = { start: `${month}-02T10:00:00`, end: `${month}-02T11:00:00` }
     const repeat = { mode: 'weekly', interval: 1, count: 3 }
     await memberEditor.save(draft(server, { attendees, repeat, notifyParticipants: true, ...times }))
-    const view = await open((await occurrences('2039-08-09', 1))[0]!)
-    const newTimes = { start: '2039-08-10T14:00:00', end: '2039-08-10T15:00:00' }
+    const view = await open((await occurrences(`${month}-09`, 1))[0]!)
+    const newTimes = { start: `${month}-10T14:00:00`, end: `${month}-10T15:00:00` }
     await memberEditor.save(edited(view, { ...newTimes, notifyParticipants: true }))
     const message = String(mail.sent().at(-1)!.source)
-    expect(message).toContain('Subject: Invitation: Walk (10 Aug 2039)')
-    expect(message).toContain('Wednesday, 10 August 2039 at 14:00')
+    const parts = [/(?<=^Subject: Invitation: ).+(?=\r)/m, /(?<= at )\d\d:\d\d/, /^RRULE/m]
+    expect(parts.map((part) => message.match(part)?.[0])).toEqual(expected)
   })
 
   test.each([

@@ -162,7 +162,7 @@ export class EventWriter {
       if (occurrence && update.hasNewReminders) await this.#verifyReminders(saved, expected, occurrence, state)
       else this.#verify(saved, expected, outcome instanceof Failure ? outcome : undefined)
       await this.#sendMessage()
-      if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified }, occurrence)
+      if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified }, occurrence?.recurrenceId)
       return { id }
     } finally {
       const isUnsaved = isFirst || (this.#actions.calendars.isStalwart && occurrence !== undefined)
@@ -199,8 +199,8 @@ export class EventWriter {
     this.unsentMessage = undefined
   }
 
-  async #inviteGroups(event: JsonObject, occurrence?: JsonObject): Promise<void> {
-    this.unsentMessage = await messageToGroups(this.#actions, event, 'REQUEST', occurrence)
+  async #inviteGroups(event: JsonObject, recurrenceId?: unknown): Promise<void> {
+    this.unsentMessage = await messageToGroups(this.#actions, event, 'REQUEST', recurrenceId)
     await this.#sendMessage()
   }
 

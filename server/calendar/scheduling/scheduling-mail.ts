@@ -1,13 +1,22 @@
 import type { InvitationStatus } from '../../../shared/calendar/calendar-mail.ts'
-import { overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
+import { overrideAt, overridesOf, takesPlace } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
+import { isIdList } from '../../jmap/responses.ts'
 import { isSeries, participantsOf } from '../entries/calendar-records.ts'
 import { address, participantAddress } from '../entries/guest-address.ts'
 import { isOrganizer, withNextSequence } from '../entries/series-guests.ts'
 import { localTime } from '../local-time.ts'
 import { CalendarDav } from '../reading/calendar-dav.ts'
-import { groupAddresses, isFromGroup, isGroupMember } from '../reading/group-meetings.ts'
+import { CalendarsJmap } from '../reading/calendars.ts'
+import {
+  addressesOfGroup,
+  groupAccounts,
+  groupAddresses,
+  isFromGroup,
+  isGroupMember,
+} from '../reading/group-meetings.ts'
 import { occurrences } from '../recurrence/occurrences.ts'
+import { occurrenceAt } from '../recurrence/series-occurrences.ts'
 import type { CalendarActions } from '../writing/calendar-actions.ts'
 import { retryOnConnectionFailure } from './retry-on-connection-failure.ts'
 import { type MessageContent, SchedulingMessage } from './scheduling-message.ts'
@@ -125,21 +134,49 @@ async function messageToGuests(
 
 /**
  * Creates the message to those guests of an event that are groups to which the user belongs. Stalwart doesn't notify
- * them. The event is the user's own, or that of another group. Undefined if there are none. `timeOf` is the occurrence
- * that has changed, if it is only one.
+ * them. The event is the user's own, or that of another group. Undefined if there are none. If only one occurrence has
+ * changed, they are asked only about this one.
  */
 export async function messageToGroups(
   actions: CalendarActions,
   event: JsonObject,
   method: 'REQUEST' | 'CANCEL',
-  timeOf = event,
+  recurrenceId?: unknown,
 ): Promise<SchedulingMessage | undefined> {
   const { accountId, connection } = actions.calendars
   const isOwn = accountId === connection.session.primaryCalendarAccountId || isGroupMember(connection, accountId)
   const groups = isOwn && event.isOrigin === true ? await groupAddresses(actions.calendars) : []
   if (groups.length === 0 || !hasFutureOccurrence(event)) return undefined
   const outcome = method === 'CANCEL' ? 'Cancelled' : 'Invitation'
-  return messageTo((guest) => groups.includes(guest), actions, nextVersion(event), { method, outcome, timeOf })
+  const series = nextVersion(event)
+  const changed =
+    recurrenceId && (await isKnownToGroups(actions.calendars, event))
+      ? singleDate(series, String(recurrenceId))
+      : series
+  return messageTo((guest) => groups.includes(guest), actions, changed, { method, outcome, hasTime: true })
+}
+
+/** Whether all invited groups have a series in their calendars. Otherwise, they need all of it. */
+async function isKnownToGroups({ connection }: CalendarsJmap, series: JsonObject): Promise<boolean> {
+  const guests = participantsOf(series).map(participantAddress)
+  const areInformed = groupAccounts(connection).map(async (group) => {
+    const isInvited = (await addressesOfGroup(connection, group)).some((each) => guests.includes(each))
+    return !isInvited || hasEvent(new CalendarsJmap(connection, group.id), series)
+  })
+  return (await Promise.all(areInformed)).every(Boolean)
+}
+
+async function hasEvent(calendars: CalendarsJmap, { uid }: JsonObject): Promise<boolean> {
+  const query = calendars.call('CalendarEvent/query', { filter: { uid }, expandRecurrences: false, limit: 1 })
+  const { ids } = await query.catch(() => ({ ids: [] }))
+  return isIdList(ids) && ids.length > 0
+}
+
+/** One occurrence of a series for its guests. */
+function singleDate(series: JsonObject, recurrenceId: string): JsonObject {
+  const exception = overrideAt(series, recurrenceId)
+  const { recurrenceRule: _, recurrenceOverrides: __, ...date } = occurrenceAt(series, recurrenceId, exception, true)
+  return { ...date, recurrenceId, sequence: series.sequence }
 }
 
 /** Gives an event a higher sequence number than guests know. That of an exception can be higher than its series. */
@@ -151,7 +188,7 @@ async function messageTo(
   isRecipient: (address: string) => boolean,
   { calendars }: CalendarActions,
   event: JsonObject,
-  kind: Pick<MessageContent, 'method' | 'outcome' | 'timeOf'>,
+  kind: Pick<MessageContent, 'method' | 'outcome' | 'hasTime'>,
 ): Promise<SchedulingMessage | undefined> {
   const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
   const to = guests.map(participantAddress).filter(isRecipient)

@@ -35,14 +35,14 @@ const SERIES_PROPERTIES = ['description', 'locations', 'virtualLocations', 'recu
 
 /** A message that people and calendar programs can read (RFC 6047). */
 export interface MessageContent {
-  /** "REQUEST" sends a whole series. */
+  /** "REQUEST" sends a whole series, or an occurrence with all its members. */
   method: 'REQUEST' | 'REPLY' | 'CANCEL'
   from: string
   to: string[]
   /** What has happened, for the subject: "Accepted". */
   outcome: string
-  /** The event or occurrence whose time the message mentions. By default, only that of a single occurrence. */
-  timeOf?: JsonObject | undefined
+  /** Whether the text says when the event takes place, even if the message isn't about a single occurrence. */
+  hasTime?: boolean
   event: JsonObject
   /** The occurrences of a series that a reply mentions separately. */
   changedDates?: JsonObject[]
@@ -171,7 +171,7 @@ function timeText({ start, timeZone, showWithoutTime }: JsonObject): string {
 }
 
 function renderMessage(
-  { method, to, outcome, event, changedDates = [], timeOf = event.recurrenceId ? event : undefined }: MessageContent,
+  { method, to, outcome, event, changedDates = [], hasTime = Boolean(event.recurrenceId) }: MessageContent,
   { name, email }: SenderIdentity,
 ): Buffer<ArrayBuffer> {
   const title = shortText(event.title).replace(/\s+/g, ' ')
@@ -183,7 +183,7 @@ function renderMessage(
     return isSeries ? withSingleLocation(shared) : withTimesInUtc(shared)
   })
   const texts = [
-    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${timeOf ? timeText(timeOf) : ''}`),
+    textEntity('text/plain', `${name || email}: ${outcome}\n\n${title}\n${hasTime ? timeText(event) : ''}`),
     textEntity(`text/calendar; method=${method}`, schedulingFile(entries, method)),
   ]
   const { headers, body } = multipart('alternative', texts, `=_${crypto.randomUUID()}`)
@@ -195,7 +195,7 @@ function renderMessage(
       'asAddresses',
       to.map((each) => ({ email: each })),
     ),
-    writeHeader('Subject', 'asText', subjectOf(outcome, title, timeOf ?? event)),
+    writeHeader('Subject', 'asText', subjectOf(outcome, title, event)),
     writeHeader('Message-ID', 'asMessageIds', [`${crypto.randomUUID()}@${email.split('@').at(-1)}`]),
     'MIME-Version: 1.0',
   ]
