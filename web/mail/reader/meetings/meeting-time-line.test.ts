@@ -26,3 +26,8 @@ test.each([
 ])('describes a meeting at %s lasting %s', (start, duration, more, line) => {
   expect(meetingTimeLine({ start, duration, ...more }, 'America/New_York').replaceAll('\u202f', ' ')).toBe(line)
 })
+
+test('names the local time zone of a meeting in UTC, even where that is the same time', () => {
+  const event = { start: '2027-01-05T10:00:00', duration: 'PT1H', timeZone: 'Etc/UTC' }
+  expect(meetingTimeLine(event, 'Europe/London')).toMatch(/ · Europe\/London$/)
+})

@@ -21,11 +21,11 @@ export function meetingTimeLine(event: TimedRecord, localZone = localTimeZone())
   }
   const localText = `${startDate} · ${timesText(start, end, start)}`
   if (!timeZone) return `${localText} · Local time`
+  if (isUtc(timeZone)) return `${localText} · ${nameOf(localZone)}`
   const planned = eventTiming({ ...event }, timeZone)!
   const isSameTime = planned.start.equals(start) && planned.end.equals(end)
-  const originalText =
-    isSameTime || isUtc(timeZone) ? '' : ` · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
-  return `${localText} · ${nameOf(isSameTime ? timeZone : localZone)}${originalText}`
+  if (isSameTime) return `${localText} · ${nameOf(timeZone)}`
+  return `${localText} · ${nameOf(localZone)} · ${timesText(planned.start, planned.end, start)} ${nameOf(timeZone)}`
 }
 
 const dateText = (date: Temporal.PlainDateTime | Temporal.PlainDate, style: Intl.DateTimeFormatOptions) =>
