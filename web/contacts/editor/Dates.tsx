@@ -1,3 +1,4 @@
+import type { ChangeEvent } from 'react'
 import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contacts/contact-dates.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
@@ -9,6 +10,11 @@ import type { SectionProps } from './section-props.ts'
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
   new Date(Date.UTC(2000, month)).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' }),
 )
+
+/** Arabic and Persian keyboards have digits of their own. */
+function toWesternDigits(text: string): string {
+  return text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
+}
 
 export function Dates({ form: { values, change } }: SectionProps) {
   return (
@@ -34,8 +40,12 @@ interface DateFieldsProps {
   fields: FieldBinding<ContactAnniversary>
 }
 
-function DateFields({ date, number, fields: { text } }: DateFieldsProps) {
+function DateFields({ date, number, fields: { text, change } }: DateFieldsProps) {
   const { kind, dateType, year, month, day } = date
+  const digitField = (field: 'day' | 'year') => ({
+    value: date[field],
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => change({ [field]: toWesternDigits(target.value) }),
+  })
   const isEmpty = dateType === 'partial' && !year && !month && !day
   return (
     <>
@@ -71,10 +81,22 @@ function DateFields({ date, number, fields: { text } }: DateFieldsProps) {
             </select>
           </Field>
           <Field label="Day">
-            <input type="text" inputMode="numeric" aria-label={`Date day ${number}`} maxLength={2} {...text('day')} />
+            <input
+              type="text"
+              inputMode="numeric"
+              aria-label={`Date day ${number}`}
+              maxLength={2}
+              {...digitField('day')}
+            />
           </Field>
           <Field label="Year (optional)">
-            <input type="text" inputMode="numeric" aria-label={`Date year ${number}`} maxLength={4} {...text('year')} />
+            <input
+              type="text"
+              inputMode="numeric"
+              aria-label={`Date year ${number}`}
+              maxLength={4}
+              {...digitField('year')}
+            />
           </Field>
         </>
       )}

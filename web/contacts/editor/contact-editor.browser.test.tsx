@@ -5,10 +5,24 @@ import { useForm } from '../../ui/use-form.ts'
 import { Categories } from './Categories.tsx'
 import './contact-editor.css'
 import { newContact } from './contact-form.ts'
+import { Dates } from './Dates.tsx'
 
 function Tags() {
   return <Categories form={useForm(() => newContact([], '', 'individual'))} />
 }
+
+function Birthdays() {
+  return <Dates form={useForm(() => newContact([], '', 'individual'))} />
+}
+
+test('people can type a birthday with Arabic and Persian digits', async () => {
+  const screen = await render(<Birthdays />)
+  await userEvent.click(screen.getByRole('button', { name: 'Add date' }))
+  await userEvent.type(screen.getByLabelText('Date day 1'), '٢٠')
+  await userEvent.type(screen.getByLabelText('Date year 1'), '۱۹۶۵')
+  await expect.element(screen.getByLabelText('Date day 1')).toHaveValue('20')
+  await expect.element(screen.getByLabelText('Date year 1')).toHaveValue('1965')
+})
 
 test('phones show the button that adds a person with a long address to a group', async () => {
   const screen = await render(
