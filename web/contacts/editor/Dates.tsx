@@ -1,5 +1,6 @@
 import type { ChangeEvent } from 'react'
 import { anniversaryError, anniversaryKinds, type ContactAnniversary } from '../../../shared/contacts/contact-dates.ts'
+import { toWesternDigits } from '../../lib/western-digits.ts'
 import { EditableRows } from '../../ui/EditableRows.tsx'
 import { Field } from '../../ui/Field.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
@@ -10,11 +11,6 @@ import type { SectionProps } from './section-props.ts'
 const MONTHS = Array.from({ length: 12 }, (_, month) =>
   new Date(Date.UTC(2000, month)).toLocaleDateString('en-US', { month: 'long', timeZone: 'UTC' }),
 )
-
-/** Arabic and Persian keyboards have digits of their own. */
-function toWesternDigits(text: string): string {
-  return text.replace(/[٠-٩۰-۹]/g, (digit) => String(digit.charCodeAt(0) % 16))
-}
 
 export function Dates({ form: { values, change } }: SectionProps) {
   return (
