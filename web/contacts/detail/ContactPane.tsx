@@ -170,7 +170,7 @@ function ActionButton({ action: { icon, label, allowed, blocked, run } }: { acti
 }
 
 function CallLink({ contact }: { contact: ContactSummary }) {
-  const number = contact.phones.find((phone) => /\d/.test(phone.number))?.number
+  const number = contact.phones.find((phone) => /\p{Nd}/u.test(phone.number))?.number
   if (!number) return null
   return (
     // Otherwise, the link is dragged instead of clicked if the mouse moves a little during the click.
