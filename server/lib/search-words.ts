@@ -8,6 +8,10 @@ const PHRASE_OR_DIVIDED_WORD = new RegExp(`(${PHRASE.source})|\\S*\\p{L}-\\s+\\p
 const SECTION_SPACES = ['\r\n', '\n', '&nbsp;']
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
+const ACUTE_ACCENT = '\u0301'
+const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
+/** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
+const MAX_ACCENT_POSITIONS = 4
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -41,10 +45,25 @@ export function toTypedText(text: string): string {
  * one has the fewest ASCII characters.
  */
 export function spellings(text: string): string[] {
-  const plain = toPlainSpelling(text)
-  const romanian = romanianSpellings(plain)
-  const sections = SECTION_SPACES.map((space) => plain.replace(/§ (?=\d)/g, `§${space}`))
-  return [...new Set([...romanian, ...sections, ...romanian.map(withoutAscii)])]
+  const accented = greekSpellings(toPlainCharacters(text)).flatMap(romanianSpellings)
+  const sections = SECTION_SPACES.map((space) => accented[0]!.replace(/§ (?=\d)/g, `§${space}`))
+  return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
+}
+
+/**
+ * Returns a text without Greek accents, which capitals don't have and many people don't type, and then with them. If a
+ * word was typed without an accent, it can be on any of the last vowels.
+ */
+function greekSpellings(text: string): string[] {
+  const plain = withoutGreekAccents(text)
+  if (plain !== text || /\s/.test(text)) return [plain, text]
+  const vowels = [...text.matchAll(/[αεηιουωϊϋ]/giu)].slice(-MAX_ACCENT_POSITIONS)
+  const withAccent = (end: number) => (text.slice(0, end) + ACUTE_ACCENT + text.slice(end)).normalize()
+  return [text, ...vowels.map(({ index }) => withAccent(index + 1))]
+}
+
+function withoutGreekAccents(text: string): string {
+  return text.normalize('NFD').replace(GREEK_ACCENTS, '').normalize()
 }
 
 /**
@@ -60,8 +79,12 @@ export function romanianSpellings(text: string): string[] {
   )
 }
 
-/** Returns a text with straight quotes, commas below, and "§ 40" instead of "§40". */
+/** Returns a text with straight quotes, commas below, "§ 40" instead of "§40", and no Greek accents. */
 export function toPlainSpelling(text: string): string {
+  return withoutGreekAccents(toPlainCharacters(text))
+}
+
+function toPlainCharacters(text: string): string {
   const straight = text.replace(/[‘’]/g, "'").replace(/[“”״]/g, '"')
   return romanianSpellings(straight.replace(/§(?:\s|&nbsp;)*(?=\d)/g, '§ '))[0]!
 }

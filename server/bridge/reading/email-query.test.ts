@@ -118,6 +118,8 @@ test.each([
   [{ text: '"§27"' }, 'comma list straight curly'],
   [{ from: 'Ștefan' }, 'cedilla comma'],
   [{ from: 'ŞTEFAN' }, 'cedilla comma'],
+  [{ from: 'Λυδάκης' }, 'accent capitals'],
+  [{ from: 'λυδακης' }, 'accent capitals'],
 ])('finds the words of %o', async (filter, expected) => {
   const from = (name: string) => `From: ${name} <x@tavro.test>\r\n\r\n`
   const { findSubjects } = mailboxWith([
@@ -126,6 +128,8 @@ test.each([
     { subject: 'list', minutes: 2, more: `${from('Müller, Hans')}§ 27 in law.pdf` },
     { subject: 'comma', minutes: 3, more: `${from('Ștefan')}[AT] §27` },
     { subject: 'cedilla', minutes: 4, more: from('Ştefan') },
+    { subject: 'capitals', minutes: 5, more: from('ΛΥΔΑΚΗΣ') },
+    { subject: 'accent', minutes: 6, more: from('Λυδάκης') },
   ])
   expect((await findSubjects({ filter })).join(' ')).toBe(expected)
 })
@@ -348,12 +352,13 @@ test.each([
   ['text', 'привет', 'Привет'],
   ['text', 'Hüte Müller', 'Müllers Hüte'],
   ['text', 'Piața', 'Piaţa'],
+  ['text', 'Αθήνα', 'ΑΘΗΝΑ'],
   ['text', 'anna@bücher.test', 'Plan'],
   ['text', '"treffen uns für das Foto an der Mühle"', 'Plan'],
   ['text', '"§ 311"', 'Plan'],
   ['text', '"§ 40" treffen', 'Plan'],
 ])('finds %s %s on a server that supports only ASCII: %s', async (field, value, expected) => {
-  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa'].map(
+  const messages = ['Aller', 'Müllers Hüte', 'für Ö', 'fur O', 'Привет', 'Piaţa', 'ΑΘΗΝΑ'].map(
     (subject): TestMessage => ({ subject }),
   )
   const plan = {
