@@ -105,6 +105,24 @@ test('after switching to another mailbox, the keyboard continues at its section'
   await expect(calendar).toBeFocused()
 })
 
+test('"All inboxes" opens them, even if another folder and section were left open there', async ({ page, tavro }) => {
+  const section = (name: string) => page.getByRole('button', { name, exact: true })
+  const allInboxes = page.getByRole('button', { name: 'All inboxes' })
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  await allInboxes.click()
+  await page
+    .getByRole('button', { name: /^Archive/ })
+    .first()
+    .click()
+  await section('Calendar').click()
+  await accountButton(page).click()
+  await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
+  await allInboxes.click()
+  await expect(page.getByRole('heading', { name: 'All inboxes' })).toBeVisible()
+})
+
 test('in all inboxes, people can sign in again to the other mailbox that they are writing in', async ({
   page,
   tavro,

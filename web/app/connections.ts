@@ -12,6 +12,7 @@ import {
   waitToLeaveMailbox,
 } from '../lib/unsaved-work.ts'
 import { useStore } from '../lib/use-store.ts'
+import { forgetPlaceInAllInboxes } from '../ui/navigation-memory.ts'
 import { readConnections, readSession } from './connection-requests.ts'
 import {
   type ConnectionState,
@@ -154,6 +155,8 @@ export class Connections extends Store<ConnectionState> {
     if (!(await finishPendingWork())) return
     try {
       await loadAllInboxes()
+      // The user has chosen it among the folders, so it opens even if they have left another one open there.
+      forgetPlaceInAllInboxes()
       this.set({ allInboxes: true })
       this.refreshOtherAccounts()
     } catch {

@@ -56,6 +56,14 @@ export function forgetNavigationMemory(serverId: string, username: string): void
   }
 }
 
+/** Forgets which section and folder were open in "All inboxes". */
+export function forgetPlaceInAllInboxes(): void {
+  for (const [scope, areas] of scopes) {
+    if (partsOf(scope)[0] !== 'unified') continue
+    for (const area of ['navigation', 'mail']) areas.delete(area)
+  }
+}
+
 function partsOf(scope: unknown): unknown[] {
   if (typeof scope !== 'string') return []
   try {
