@@ -5,13 +5,14 @@ import { testWorkspace } from '../workspace/test-workspace.ts'
 import { WorkspaceContext } from '../workspace/use-workspace.ts'
 import { StatusToast } from './StatusToast.tsx'
 
-test('screen readers announce each message that was moved to Trash, though the text stays the same', async () => {
+test('screen readers announce that a message was moved to Trash, also for the next one, though the text stays the same', async () => {
   const workspace = testWorkspace()
   const screen = await render(
     <WorkspaceContext value={workspace}>
       <StatusToast />
     </WorkspaceContext>,
   )
+  await expect.element(screen.getByRole('status')).toBeInTheDocument()
   const moveToTrash = () => workspace.notices.offerUndo({ text: 'Moved to Trash.', run: async () => {} })
   moveToTrash()
   const text = screen.getByText('Moved to Trash.')
