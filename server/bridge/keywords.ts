@@ -1,3 +1,5 @@
+import { fromBase36 } from '../../shared/lib/from-base36.ts'
+
 const SYSTEM_KEYWORDS: Record<string, string> = {
   '\\seen': '$seen',
   '\\flagged': '$flagged',
@@ -58,8 +60,7 @@ function shortenTag(keyword: string, separator = '.'): string {
 function expandTag(flag: string): string {
   const [, name, digits = ''] = SHORTENED_TAG.exec(flag) ?? []
   if (!name) return flag
-  const number = Array.from(digits).reduce((sum, digit) => sum * 36n + BigInt(Number.parseInt(digit, 36)), 0n)
-  const uuid = number.toString(16).padStart(32, '0')
+  const uuid = fromBase36(digits).toString(16).padStart(32, '0')
   return `tavro-${name}-${uuid.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
 }
 

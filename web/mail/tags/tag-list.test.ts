@@ -83,6 +83,19 @@ test('a tag from another device is found by its exact name, including accents', 
   expect(findTagByName(mergeTagKeywords([], [createTagDefinition('C', '#000000').keyword]), 'C#')).toBeUndefined()
 })
 
+test.each([
+  ['Πλήρωσε', 'Πλήρωσε'],
+  ['Рахунки 2027', 'Рахунки 2027'],
+  ['㈱・２０２７', '株 2027'],
+  ['Επιβεβαιωμένα πληρωμένα', 'Επιβεβαιωμένα πλ'],
+])('another device shows the tag "%s" as "%s", and finds it by its name', (name, expected) => {
+  const { keyword } = createTagDefinition(name, '#000000')
+  expect(keyword).toMatch(/^tavro-\w{1,24}-[\da-f-]{36}$/)
+  const seen = mergeTagKeywords([], [keyword])
+  expect(seen[0]?.name).toBe(expected)
+  expect(findTagByName(seen, name)?.keyword).toBe(keyword)
+})
+
 test('a new tag gets a keyword that every mail server accepts', () => {
   expect(createTagDefinition(' Orders & Shipping ', '#2DD4BF')).toEqual({
     name: 'Orders & Shipping',

@@ -3,6 +3,7 @@ import { toSearchForm } from '../../../shared/lib/search-form.ts'
 import { isProgramKeyword, validTagKeyword } from '../../../shared/mail/mail-tags.ts'
 import type { TagDefinition } from '../../../shared/mail/organizing.ts'
 import { randomUuid } from '../../lib/random-id.ts'
+import { decodeName, encodeName } from './encode-name.ts'
 import { suggestTagColor } from './tag-colors.ts'
 
 export const MAX_TAGS = 500
@@ -114,7 +115,8 @@ function isNamedAfterKeyword({ keyword, name }: TagDefinition): boolean {
 function nameFromKeyword(keyword: string): string {
   const [, slug] = TAVRO_KEYWORD.exec(keyword) ?? []
   if (!slug) return nameFromOtherProgram(keyword) ?? keyword.slice(0, MAX_NAME_LENGTH)
-  const name = slug.replaceAll('-', ' ')
+  const decoded = decodeName(slug)
+  const name = isNonEmptyLine(decoded, MAX_NAME_LENGTH) ? decoded : slug.replaceAll('-', ' ')
   return name.charAt(0).toUpperCase() + name.slice(1)
 }
 
@@ -163,7 +165,9 @@ export function findTagByName(tags: readonly TagDefinition[], name: string): Tag
  * start and end are kept here, so that "C#" is not mistaken for "C".
  */
 function slugOf(name: string): string {
-  return toSearchForm(name).replace(/[^\w-]+/g, '-')
+  const simpleName = toSearchForm(name)
+  if (/(?![a-z])\p{L}/u.test(simpleName)) return encodeName(name, MAX_SLUG_LENGTH)
+  return simpleName.replace(/[^\w-]+/g, '-')
 }
 
 export function createTagDefinition(name: string, color: string): TagDefinition {
