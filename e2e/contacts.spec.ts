@@ -178,6 +178,25 @@ test('phones move the focus to a new contact', async ({ page }) => {
   await expect(page.getByRole('heading', { name: 'Halima Yusuf' })).toBeFocused()
 })
 
+test('phone numbers with Arabic digits can be called and are shown in the right order', async ({ page }) => {
+  await page.getByRole('button', { name: 'Contacts', exact: true }).click()
+  await page.getByRole('button', { name: 'New Contact' }).click()
+  await page.getByLabel('Contact display name').pressSequentially('سمير')
+  await page.getByLabel('Contact phone 1').pressSequentially('٠١٢ ٣٤٥')
+  await page.getByRole('button', { name: 'Save contact' }).click()
+  await expect(page.getByRole('link', { name: 'Call' })).toHaveAttribute('href', 'tel:012345')
+  const number = page.getByRole('region', { name: 'Contact information' }).getByText('٠١٢ ٣٤٥')
+  const positions = await number.evaluate(({ firstChild: text }) =>
+    [0, 4].map((index) => {
+      const digit = new Range()
+      digit.setStart(text!, index)
+      digit.setEnd(text!, index + 1)
+      return digit.getBoundingClientRect().x
+    }),
+  )
+  expect(positions[0]).toBeLessThan(positions[1]!)
+})
+
 test('a sorted list loads completely and keeps its position', async ({ page }) => {
   await page.getByRole('button', { name: 'Contacts', exact: true }).click()
   const rows = page.locator('.contact-row')

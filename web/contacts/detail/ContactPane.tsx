@@ -205,7 +205,7 @@ function ContactInformation({ contact: { emails, phones } }: { contact: ContactS
       {rows.map(({ icon, label, value }, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a contact may contain the same number twice
         <DetailRow key={index} icon={icon} label={label}>
-          {value}
+          {icon === 'phone' ? <bdo dir="ltr">{value}</bdo> : value}
           <IconButton name="copy" label={`Copy ${value}`} onClick={() => copy(value)} />
         </DetailRow>
       ))}
