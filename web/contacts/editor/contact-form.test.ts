@@ -85,6 +85,9 @@ test.each([
   ['Ann Fox (chess)', ['Ann Fox (chess)']],
   ['ジョン スミス', ['ジョン', 'スミス']],
   ['李小龙', ['李小龙']],
+  ['سمير عبد الله', ['سمير عبد الله']],
+  ['أحمد أبو زيد', ['أحمد أبو زيد']],
+  ['عبد الله سمير', ['عبد الله', 'سمير']],
 ])('adds components for phones to a full name and address: %s', (name, parts) => {
   const form = formOf(newContact([], '', 'individual'))
   const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]

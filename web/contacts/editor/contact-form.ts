@@ -30,6 +30,8 @@ const MAX_COMPONENT_LENGTH = 500
 /** U+3000 is the wide space of East Asian keyboards. */
 const FAMILY_NAME_LAST = /^(?<given>[\p{L}\p{M}.'’ \u3000-]+)[ \u3000](?<surname>[\p{L}\p{M}'’-]+)$/u
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
+/** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
+const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
 export const blankEmail = () => ({ id: nextEntryId(), address: '', label: '' })
@@ -186,7 +188,8 @@ function withTypedName(
   if (!isTyped || contactKind !== 'individual' || first) return structure
   // Only simple names can be split reliably. Others are stored as the first name.
   const pattern = isFamilyNameFirst(name) ? FAMILY_NAME_FIRST : FAMILY_NAME_LAST
-  const parts = pattern.exec(name.trim())?.groups ?? { given: name.trim() }
+  const isSimple = !INSEPARABLE_END.test(name.trim())
+  const parts = (isSimple && pattern.exec(name.trim())?.groups) || { given: name.trim() }
   const components = Object.entries(parts).map(([kind, value]) => ({ ...blankComponent(kind), value: value.trim() }))
   return { ...structure, components }
 }
