@@ -1,4 +1,4 @@
-import { type Ref, useLayoutEffect, useState } from 'react'
+import { type Ref, useLayoutEffect, useRef, useState } from 'react'
 import type { MailMessage } from '../../api/message.ts'
 import { listedMessageCrashId } from '../../api/message-display-error.ts'
 import { watchWhilePainted } from '../../lib/crash-detection.ts'
@@ -34,13 +34,24 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
   // Starts before the first render, which can already crash the page.
   const [stopWatching] = useState(() => watchWhilePainted(listedMessageCrashId(source, message.id), () => true))
   useLayoutEffect(() => stopWatching, [stopWatching])
+  const article = useRef<HTMLElement>(null)
+  useLayoutEffect(() => {
+    const text = article.current!
+    return () => removeCaret(text)
+  }, [])
   return (
-    <article className={`${CLASS.reading} animate`}>
+    <article ref={article} className={`${CLASS.reading} animate`}>
       <MessageHeader message={message} expanded={header} onExpand={onHeader} detailsToggle={detailsToggle} />
       <MessageContent message={message} toolsSlot={toolsSlot} />
       <ReplySlot message={message} />
     </article>
   )
+}
+
+/** Otherwise, Firefox moves the caret of a screen reader to the end of the next message, and Orca skips its text. */
+function removeCaret(text: HTMLElement): void {
+  const selection = getSelection()
+  if (selection && text.contains(selection.anchorNode)) selection.removeAllRanges()
 }
 
 function MessageContent({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
