@@ -185,16 +185,18 @@ test('phone numbers with Arabic digits can be called and are shown in the right 
   await page.getByLabel('Contact phone 1').pressSequentially('٠١٢ ٣٤٥')
   await page.getByRole('button', { name: 'Save contact' }).click()
   await expect(page.getByRole('link', { name: 'Call' })).toHaveAttribute('href', 'tel:012345')
-  const number = page.getByRole('region', { name: 'Contact information' }).getByText('٠١٢ ٣٤٥')
-  const positions = await number.evaluate(({ firstChild: text }) =>
-    [0, 4].map((index) => {
-      const digit = new Range()
-      digit.setStart(text!, index)
-      digit.setEnd(text!, index + 1)
-      return digit.getBoundingClientRect().x
-    }),
-  )
-  expect(positions[0]).toBeLessThan(positions[1]!)
+  for (const name of ['Contact list', 'Contact information']) {
+    const number = page.getByRole('region', { name }).getByText('٠١٢ ٣٤٥')
+    const positions = await number.evaluate(({ firstChild: text }) =>
+      ['٠', '٣'].map((digit) => {
+        const range = new Range()
+        range.setStart(text!, text!.nodeValue!.indexOf(digit))
+        range.setEnd(text!, range.startOffset + 1)
+        return range.getBoundingClientRect().x
+      }),
+    )
+    expect(positions[0]).toBeLessThan(positions[1]!)
+  }
 })
 
 test('a sorted list loads completely and keeps its position', async ({ page }) => {

@@ -42,5 +42,7 @@ export function headingOf({ name, givenName, familyName }: ContactSummary, sort:
 /** The line below the name of a contact. */
 export function contactSubtitle({ kind, emails, organizations, phones }: ContactSummary): string {
   if (kind === 'group') return 'Contact group'
-  return emails[0]?.address || organizations[0] || phones[0]?.number || ''
+  const number = phones[0]?.number
+  // With Arabic digits, browsers would begin with the last part of the number.
+  return emails[0]?.address || organizations[0] || (number ? `\u202d${number}\u202c` : '')
 }
