@@ -1,7 +1,9 @@
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test } from 'vitest'
 import { sampleAccounts } from '../mailserver/samples/sample-accounts.ts'
+import type { MessagePage } from '../shared/mail/mail.ts'
 import { type Dovecot, startDovecot, testsDovecot, WRONG_PASSWORD } from './dovecot.ts'
 import { ImapClient } from './imap.ts'
+import { Client, startTavro, testProvider } from './tavro.ts'
 
 if (!testsDovecot)
   console.warn('SKIPPED: the tests with Dovecot, which is not installed. Run tools/install-dovecot.sh to install it.')
@@ -29,5 +31,34 @@ describe.runIf(testsDovecot)('Dovecot in tests', () => {
     await client.close()
     const attempt = ImapClient.connect(dovecot.imapPort, account.login, WRONG_PASSWORD)
     await expect(attempt).rejects.toThrow('AUTHENTICATIONFAILED')
+  })
+
+  test('finds phrases with a line break, and umlauts that HTML writes as "&uuml;"', async () => {
+    const types = ['text/plain', 'text/plain; format=flowed', 'text/html']
+    const texts = [
+      'zahlbar in\r\ndrei Raten für',
+      'zahlbar in drei \r\nRaten für',
+      '<p>zahlbar\r\nin drei Raten f&uuml;r',
+    ]
+    const sources = texts.flatMap((text, index) => {
+      const header = `Subject: ${index}\r\nContent-Type: ${types[index]}; charset=utf-8\r\nContent-Transfer-Encoding:`
+      return [`${header} 8bit\r\n\r\n${text}`, `${header} base64\r\n\r\n${Buffer.from(text).toString('base64')}`]
+    })
+    const other = 'Subject: other\r\nContent-Type: text/plain\r\n\r\nRaten in drei\r\nzahlbar, f&uuml;r'
+    const messages = [...sources, other].map((source) => ({
+      mailboxes: ['INBOX'],
+      receivedAt: new Date(),
+      source: Buffer.from(source),
+    }))
+    const login = 'phrases@tavro.test'
+    await dovecot.addAccount({ login, displayName: '', password: 'any', messages })
+    const tavro = await startTavro([testProvider(dovecot.imapPort)])
+    onTestFinished(tavro.close)
+    const client = new Client(tavro.url)
+    const { primaryAccountId } = await client.signIn(login, 'any')
+    for (const query of ['"zahlbar in drei Raten"', 'für', '"Raten für"']) {
+      const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, query })
+      expect(body.items.map(({ subject }) => subject).toSorted(), query).toEqual(['0', '0', '1', '1', '2', '2'])
+    }
   })
 })

@@ -4,6 +4,7 @@ import { countRange, packMessageRange } from 'imapflow/lib/tools.js'
 import { waitForUserTurn } from '../../lib/concurrency.ts'
 import { BridgeError } from '../bridge-error.ts'
 import { isRefusal } from './classify.ts'
+import { toDovecotSearch } from './dovecot-search.ts'
 import { expandRange, sortAscending } from './expand-range.ts'
 import { atom } from './imapflow-internals.ts'
 import { type SearchResult, searchOlder, toSearchResult, type UidRange } from './message-limit.ts'
@@ -67,7 +68,7 @@ export class ImapSearch {
   }
 
   async #sortAll(path: string, node: SearchNode): Promise<number[]> {
-    const { charset, keys } = searchKeys(node)
+    const { charset, keys } = this.#searchKeys(node)
     // Once UTF-8 folder names are enabled, Courier accepts no other charset.
     const supportedCharset = this.#client.enabled.has('UTF8=ACCEPT') ? 'UTF-8' : charset
     // Messages of the same second come with the oldest first, even if REVERSE is requested.
@@ -88,10 +89,14 @@ export class ImapSearch {
   }
 
   #search(node: SearchNode): Promise<SearchResult> {
-    const { charset, keys } = searchKeys(node)
+    const { charset, keys } = this.#searchKeys(node)
     // With UTF-8 enabled, a search must not specify a charset (RFC 9755, section 3).
     const needsCharset = charset === 'UTF-8' && !this.#client.enabled.has('UTF8=ACCEPT')
     return this.#readUids('SEARCH', needsCharset ? [atom('CHARSET'), atom(charset), ...keys] : keys)
+  }
+
+  #searchKeys(node: SearchNode) {
+    return searchKeys(/^dovecot/i.test(String(this.#client.serverInfo?.name)) ? toDovecotSearch(node) : node)
   }
 
   /**

@@ -80,7 +80,7 @@ function keysOf(node: SearchNode): ImapAttribute[] {
 
 function orKeys([first, ...others]: SearchNode[]): ImapAttribute[] {
   if (!first) return [atom('NOT'), atom('ALL')]
-  return others.length === 0 ? keysOf(first) : [atom('OR'), ...singleKey(first), ...singleKey({ or: others })]
+  return others.length === 0 ? singleKey(first) : [atom('OR'), ...singleKey(first), ...singleKey({ or: others })]
 }
 
 /** Returns a single key. Several keys are put into parentheses. */

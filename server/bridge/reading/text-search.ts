@@ -1,7 +1,7 @@
 import { searchWords, spellings } from '../../lib/search-words.ts'
 import type { SearchNode } from '../imap/search-node.ts'
 
-/** Longer phrases often contain a line break in the text, which Dovecot doesn't take for a space. */
+/** Longer phrases would take long to find, since the text can have line breaks in many places. */
 const MAX_PHRASE_LENGTH = 30
 /**
  * Punctuation around a word, as in "(draft)" or a dictated "contract." Short words such as "No." keep their period, since
