@@ -23,6 +23,22 @@ test('screen readers announce that a message was moved to Trash, also for the ne
   await expect.element(text).toBeInTheDocument()
 })
 
+test('screen readers announce a notice that appears when a dialog is closed, because it becomes readable a little later', async () => {
+  const workspace = testWorkspace()
+  const screen = await render(
+    <WorkspaceContext value={workspace}>
+      <StatusToast />
+    </WorkspaceContext>,
+  )
+  const becomesReadable = new Promise((resolve) => {
+    const observer = new MutationObserver(resolve)
+    observer.observe(screen.getByRole('status').element(), { subtree: true, attributeFilter: ['aria-hidden'] })
+  })
+  workspace.notices.notify('Event saved.')
+  await becomesReadable
+  await expect.element(screen.getByText('Event saved.')).not.toHaveAttribute('aria-hidden')
+})
+
 test('a notice in the footer of a list leaves the focus at the button there, and the number of results to screen readers', async () => {
   const page = (notice: string) => (
     <div id="root">
