@@ -144,6 +144,13 @@ test('on a computer, Back closes a dialog, then returns from the calendar to mai
   await page.goBack()
   await expect(page.getByRole('heading', { name: 'Inbox' })).toBeVisible()
   await expect(page.locator('.message-row').first()).toBeFocused()
+
+  // The tab shows the unread messages again after a click on "Mail", too.
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await page.getByRole('button', { name: 'Mail', exact: true }).click()
+  await expect.poll(() => page.evaluate(() => history.state)).toBeNull()
+  const tab = await page.context().newCDPSession(page)
+  await expect.poll(async () => (await tab.send('Target.getTargetInfo')).targetInfo.title).toMatch(/^Inbox \(\d+\)/)
 })
 
 test.describe('on a phone', () => {

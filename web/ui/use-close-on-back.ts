@@ -90,11 +90,19 @@ function removeUnusedEntries(): void {
 function onPopState(): void {
   if (!isGoingBack) for (const close of openLayers().slice(historyDepth()).reverse()) close()
   isGoingBack = false
+  showCurrentTitle()
   // A layer can stay open, such as a form that asks for confirmation. The next press of Back tries again.
   setTimeout(() => {
     pushEntries()
     removeUnusedEntries()
   })
+}
+
+/** Chromium's tab returns to the title that the page had before, such as an old number of unread messages. */
+function showCurrentTitle(): void {
+  const { title } = document
+  document.title = ''
+  document.title = title
 }
 
 // After a reload or the Forward button, the history entry exists, but its layer is closed.
