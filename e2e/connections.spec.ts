@@ -106,8 +106,12 @@ test('after switching to another mailbox, the keyboard continues at its section'
 })
 
 test('"All inboxes" opens them, even if another folder and section were left open there', async ({ page, tavro }) => {
-  const section = (name: string) => page.getByRole('button', { name, exact: true })
   const allInboxes = page.getByRole('button', { name: 'All inboxes' })
+  const leaveAndReturn = async () => {
+    await accountButton(page).click()
+    await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
+    await allInboxes.click()
+  }
   await page.goto(tavro.url)
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
@@ -116,11 +120,14 @@ test('"All inboxes" opens them, even if another folder and section were left ope
     .getByRole('button', { name: /^Archive/ })
     .first()
     .click()
-  await section('Calendar').click()
-  await accountButton(page).click()
-  await page.getByRole('button', { name: 'Switch to jonas@tavro.test' }).click()
-  await allInboxes.click()
+  await page.getByRole('button', { name: 'Calendar', exact: true }).click()
+  await leaveAndReturn()
   await expect(page.getByRole('heading', { name: 'All inboxes' })).toBeVisible()
+
+  const message = page.locator('.message-row').nth(2)
+  await message.click()
+  await leaveAndReturn()
+  await expect(message).toHaveAttribute('aria-current', 'true')
 })
 
 test('in all inboxes, people can sign in again to the other mailbox that they are writing in', async ({

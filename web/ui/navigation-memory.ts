@@ -1,4 +1,6 @@
 import { useMemo } from 'react'
+import { objectOf } from '../../shared/lib/json.ts'
+import { UNIFIED_INBOX_ID } from '../api/unified-accounts.ts'
 
 /** The maximum number of scopes. Beyond it, the one that was opened longest ago is removed. */
 export const NAVIGATION_MEMORY_LIMIT = 24
@@ -56,11 +58,13 @@ export function forgetNavigationMemory(serverId: string, username: string): void
   }
 }
 
-/** Forgets which section and folder were open in "All inboxes". */
+/** Lets "All inboxes" open at the last position in their list, even if another section or folder was open there. */
 export function forgetPlaceInAllInboxes(): void {
   for (const [scope, areas] of scopes) {
     if (partsOf(scope)[0] !== 'unified') continue
-    for (const area of ['navigation', 'mail']) areas.delete(area)
+    areas.delete('navigation')
+    const { folder } = objectOf(JSON.parse(areas.get('mail') ?? '{}'))
+    if (folder !== UNIFIED_INBOX_ID) areas.delete('mail')
   }
 }
 
