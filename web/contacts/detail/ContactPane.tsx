@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import type { ContactCardDetail, ContactSummary } from '../../../shared/contacts/contacts.ts'
 import { copyText } from '../../lib/copy-text.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -10,6 +10,7 @@ import { EmptyState } from '../../ui/EmptyState.tsx'
 import { Icon } from '../../ui/Icon.tsx'
 import { IconButton } from '../../ui/IconButton.tsx'
 import { StatusLine } from '../../ui/StatusLine.tsx'
+import { useCaretRemoval } from '../../ui/use-caret-removal.ts'
 import { useLatestRequest } from '../../ui/use-latest-request.ts'
 import { useScrollMemory } from '../../ui/use-scroll-memory.ts'
 import { workspaceScope } from '../../workspace/account.ts'
@@ -82,8 +83,11 @@ function OpenContact({ contact }: { contact: ContactSummary }) {
     if (isFromSection || activeElement?.matches('body, .contact-list *'))
       heading.current?.focus({ preventScroll: true })
   }, [])
+  const article = useRef<HTMLElement>(null)
+  useCaretRemoval(article)
+  useLayoutEffect(() => addToContextMenu(article.current!, () => menuItems(actions)))
   return (
-    <article ref={(pane) => (pane ? addToContextMenu(pane, () => menuItems(actions)) : undefined)}>
+    <article ref={article}>
       {/* Outside of `ContactBody`, so that the focus stays here when the contact is loaded again after an edit. */}
       <header className="contact-toolbar">
         <IconButton name="arrow-left" label="Back to contacts" onClick={contacts.close} />

@@ -5,6 +5,7 @@ import { watchWhilePainted } from '../../lib/crash-detection.ts'
 import { loadTemporal } from '../../lib/temporal.ts'
 import { CLASS } from '../../ui/class-names.ts'
 import { lazyComponent } from '../../ui/LazyComponent.tsx'
+import { useCaretRemoval } from '../../ui/use-caret-removal.ts'
 import { currentScope } from '../../workspace/account.ts'
 import { useSource } from '../../workspace/use-workspace.ts'
 import { useMail } from '../use-mail.ts'
@@ -35,10 +36,7 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
   const [stopWatching] = useState(() => watchWhilePainted(listedMessageCrashId(source, message.id), () => true))
   useLayoutEffect(() => stopWatching, [stopWatching])
   const article = useRef<HTMLElement>(null)
-  useLayoutEffect(() => {
-    const text = article.current!
-    return () => removeCaret(text)
-  }, [])
+  useCaretRemoval(article)
   return (
     <article ref={article} className={`${CLASS.reading} animate`}>
       <MessageHeader message={message} expanded={header} onExpand={onHeader} detailsToggle={detailsToggle} />
@@ -46,12 +44,6 @@ export function OpenMessage({ message, header, onHeader, detailsToggle, toolsSlo
       <ReplySlot message={message} />
     </article>
   )
-}
-
-/** Otherwise, Firefox moves the caret of a screen reader to the end of the next message, and Orca skips its text. */
-function removeCaret(text: HTMLElement): void {
-  const selection = getSelection()
-  if (selection && text.contains(selection.anchorNode)) selection.removeAllRanges()
 }
 
 function MessageContent({ message, toolsSlot }: { message: MailMessage; toolsSlot: HTMLElement | null }) {
