@@ -103,7 +103,7 @@ test('a pasted web table keeps its formatting, and loads nothing from the web', 
 })
 
 test.each([
-  ['a web page', '<h1>News</h1><div>one</div><div>two</div>', '<h2>News</h2><p>one</p><p>two</p>'],
+  ['a web page', '<h1>News</h1><div>one</div><p>two</p>', '<h2>News</h2><p>one</p><p>two</p>'],
   [
     'a word processor',
     '<b style="font-weight: normal"><p>a <span style="font-weight: 700">b</span></p></b>',
@@ -116,8 +116,14 @@ test.each([
   ],
   [
     'a webmail page',
-    '<div>a<div><br></div><div>b<br></div><div><span><br></span></div></div><br>c<br><p>d</p>',
-    '<p>a</p><p><br></p><p>b</p><p><br></p><p><br></p><p>c</p><p>d</p>',
+    '<div>a<div><br></div><div>b<br></div><div>e</div><div><span><br></span></div></div><br>c<br><p>d</p>',
+    '<p>a</p><p>b<br>e</p><p><br></p><p>c</p><p>d</p>',
+  ],
+  [
+    'a signature in Outlook',
+    `<style>p.MsoNormal, li.MsoNormal { margin: 0cm; font-size: 11pt }</style><p class=MsoNormal><b>Ann</b><o:p></o:p></p>
+    <p class=MsoNormal>Main Street<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>Tel. 12</p>`,
+    '<p><strong>Ann</strong><br>Main Street</p><p>Tel. 12</p>',
   ],
   [
     'a message with an empty line at the end of a paragraph',
@@ -138,7 +144,7 @@ test.each([
   [
     'a code editor',
     '<div style="white-space: pre;"><div><span>if (a)</span></div><div><span>    </span><span>b()</span></div></div>',
-    '<p>if (a)</p><p>&nbsp;&nbsp;&nbsp; b()</p>',
+    '<p>if (a)<br>&nbsp;&nbsp;&nbsp; b()</p>',
   ],
   [
     'a list in Word',

@@ -79,8 +79,8 @@ test('words that a web page separates with styles alone stay separate', () => {
   const address = '<div class="address"><span>12 Main Street</span><span>10<b>115</b> Berlin</span></div>'
   const total = '<div style="display: flex"><a href="https://tavro.test/">Total</a><span>12 €</span></div>'
   expect(pastedHtml(address + total, '12 Main Street\n10115 Berlin\nTotal\n12 €', [])).toBe(
-    '<div><span>12 Main Street</span><br><span>10<b>115</b> Berlin</span></div>' +
-      '<div><a href="https://tavro.test/">Total</a> <span>12 €</span></div>',
+    '<div><span>12 Main Street</span><br><span>10<b>115</b> Berlin</span><br>' +
+      '<a href="https://tavro.test/">Total</a> <span>12 €</span></div>',
   )
 })
 

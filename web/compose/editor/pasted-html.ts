@@ -7,6 +7,7 @@ import { moveStylesToText } from './block-styles.ts'
 import { copiedHtml } from './copy-marker.ts'
 import { unwrapImages } from './editor-content.ts'
 import { isCopiedHere } from './is-copied-here.ts'
+import { joinLines, markLines } from './join-lines.ts'
 import { repairLists } from './lists.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
@@ -46,6 +47,7 @@ export function pastedHtml(
   keepLines(fragment, plain)
   makeWordLists(fragment)
   repairLists(fragment)
+  markLines(fragment)
   convertStyles(fragment)
   // Received messages show their images in this width.
   for (const image of fragment.querySelectorAll('img'))
@@ -58,6 +60,7 @@ export function pastedHtml(
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   unwrapImages(fragment)
   makeEmptyLines(fragment)
+  joinLines(fragment)
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
     for (const element of fragment.querySelectorAll(selector)) element.replaceWith(renamed(element, tag))
   return htmlOf(fragment)

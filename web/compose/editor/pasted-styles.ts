@@ -31,14 +31,16 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceRaisedDigits(fragment)
 }
 
-/** Excel writes the styles of cells as classes. */
+/** Excel writes the styles of cells as classes. Of those that Outlook has for its paragraphs, only the margin matters. */
 export function applyClasses(fragment: DocumentFragment): void {
   for (const sheet of fragment.querySelectorAll('style')) {
     sheet.remove()
     for (const rule of parseSheet(sheet.textContent)) {
-      if (!(rule instanceof CSSStyleRule) || !/^\.\w+$/.test(rule.selectorText)) continue
-      for (const { style } of fragment.querySelectorAll<HTMLElement>(rule.selectorText))
-        style.cssText = `${rule.style.cssText} ${style.cssText}`
+      if (!(rule instanceof CSSStyleRule) || !/^p?\.\w+/.test(rule.selectorText)) continue
+      const { selectorText, style: declared } = rule
+      const css = /^\.\w+$/.test(selectorText) ? declared.cssText : `margin: ${declared.margin}`
+      for (const { style } of fragment.querySelectorAll<HTMLElement>(selectorText))
+        style.cssText = `${css}; ${style.cssText}`
     }
   }
 }
