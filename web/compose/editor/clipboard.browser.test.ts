@@ -121,7 +121,7 @@ test.each([
   ],
   [
     'a signature in Outlook',
-    `<style>p.MsoNormal, li.MsoNormal { margin: 0cm; font-size: 11pt }</style><p class=MsoNormal><b>Ann</b><o:p></o:p></p>
+    `<style>p.MsoNormal, li.MsoNormal { margin: 0cm; margin-bottom: .0001pt }</style><p class=MsoNormal><b>Ann</b><o:p></o:p></p>
     <p class=MsoNormal>Main Street<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>Tel. 12</p>`,
     '<p><strong>Ann</strong><br>Main Street</p><p>Tel. 12</p>',
   ],

@@ -4,6 +4,9 @@ import { renamed } from './pasted-styles.ts'
 /** Blocks that contain others, except in cells and items, which have no gaps. */
 const GROUPS = `div:not([style], td *, th *, li *):has(${SEPARATE})`
 
+/** Outlook has margins of 0.0001pt. */
+const INVISIBLE = 0.01
+
 /**
  * Many programs write each line as a block without a margin, Outlook even as a paragraph. Here, each paragraph is
  * followed by a gap. So only blocks with a margin become `p` elements. The others become `div` elements, which
@@ -13,7 +16,7 @@ export function markLines(fragment: DocumentFragment): void {
   for (const block of fragment.querySelectorAll<HTMLElement>('p, div')) {
     const { marginTop, marginBottom, cssText } = block.style
     const defaultMargin = block.matches('p') ? '1em' : '0'
-    const hasMargin = [marginTop, marginBottom].some((margin) => Number.parseFloat(margin || defaultMargin) > 0)
+    const hasMargin = [marginTop, marginBottom].some((margin) => Number.parseFloat(margin || defaultMargin) > INVISIBLE)
     const tag = hasMargin ? 'p' : 'div'
     if (block.matches(tag) || block.querySelector('img')) continue
     const replacement = renamed(block, tag)
