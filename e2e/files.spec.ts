@@ -268,6 +268,18 @@ test('a small laptop uses most of its height for the preview of a picture', asyn
   await expect.poll(async () => (await page.locator('.image-area').boundingBox())?.height).toBeGreaterThan(500)
 })
 
+test('a page of a PDF is printed to its end, although only its beginning is visible', async ({ page, tavro }) => {
+  await openFiles(page, tavro)
+  await row(page, 'Rowing club').click()
+  await row(page, 'regatta-programme.pdf').click()
+  await button(page, 'Preview file').click()
+  const view = page.getByLabel('PDF page view')
+  const hiddenHeight = () => view.evaluate((element) => element.scrollHeight - element.clientHeight)
+  await expect.poll(hiddenHeight).toBeGreaterThan(0)
+  await page.emulateMedia({ media: 'print' })
+  await expect.poll(hiddenHeight).toBe(0)
+})
+
 test('details show a whole photo in portrait format, and its name on a small laptop with enlarged text', async ({
   page,
   tavro,
