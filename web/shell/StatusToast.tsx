@@ -1,12 +1,12 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react'
 import { useStore } from '../lib/use-store.ts'
 import { listFocusTarget } from '../mail/workspace-focus.ts'
+import { useDelayedAnnouncement } from '../ui/use-delayed-announcement.ts'
 import { usePreviousFocus } from '../ui/use-previous-focus.ts'
 import { useBusy, useWorkspace } from '../workspace/use-workspace.ts'
 import { toastCenter, toastPlacement } from './toast-placement.ts'
 import './status-toast.css'
 
-const ANNOUNCEMENT_DELAY_MS = 150
 const ANCHOR_ELEMENTS = '.app, .list-footer, .appnav, .reader-footer, .reader-pane, .inbox-pane'
 
 /** A short message about the last action, with an undo button if it can be undone. */
@@ -47,19 +47,6 @@ export function StatusToast() {
       )}
     </div>
   )
-}
-
-/**
- * Many notices appear when a dialog is closed, such as "Event saved." At this moment, the whole page becomes accessible
- * again, and screen readers only announce what changes afterwards.
- */
-function useDelayedAnnouncement(count: number): boolean {
-  const [announced, setAnnounced] = useState(count)
-  useEffect(() => {
-    const timer = setTimeout(() => setAnnounced(count), ANNOUNCEMENT_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [count])
-  return announced === count
 }
 
 /** Screen readers ignore the page behind a dialog, so the dialog repeats the text for them. */

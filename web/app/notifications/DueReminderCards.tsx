@@ -10,6 +10,7 @@ import { pollWhileVisible } from '../../lib/poll-while-visible.ts'
 import { reuseIfEqual } from '../../lib/reuse-if-equal.ts'
 import { useStore } from '../../lib/use-store.ts'
 import { IconButton } from '../../ui/IconButton.tsx'
+import { useDelayedAnnouncement } from '../../ui/use-delayed-announcement.ts'
 import { useTopModal } from '../../ui/use-top-modal.ts'
 import type { ConnectionNotifier } from './connection-notifier.ts'
 import { reminderDetail } from './watch-calendar-reminders.ts'
@@ -79,11 +80,12 @@ interface DueReminderCardProps extends Card {
 
 function DueReminderCard({ notice, about, notifier, isNamed, wasAnnounced, onRemove }: DueReminderCardProps) {
   const element = useRef<HTMLElement>(null)
-  const [role] = useState(() => (wasAnnounced() ? undefined : 'alert'))
+  const [isNew] = useState(() => !wasAnnounced())
   const session = useStore(notifier, (state) => state.session)
   const source = useMemo(() => calendarSource(session), [session])
   const zone = localTimeZone()
   const { title } = about.item
+  const isAnnounced = useDelayedAnnouncement(title)
   const close = () => broadcastReminder({ over: notice })
   const open = () => {
     // The calendar opens before the card is removed. The page moves the focus there, but not from the card.
@@ -117,10 +119,13 @@ function DueReminderCard({ notice, about, notifier, isNamed, wasAnnounced, onRem
   return (
     <article ref={element} className="due-reminder">
       <header>
-        <div role={role}>
-          <strong dir="auto">{title}</strong>
-          <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
-          {isNamed && <small>{session.username}</small>}
+        {/* Without the role "alert", which Orca ignores in Firefox. */}
+        <div aria-live={isNew ? 'assertive' : undefined}>
+          <div aria-hidden={!isAnnounced || undefined}>
+            <strong dir="auto">{title}</strong>
+            <small>{about.kind === 'task' ? 'Task reminder' : startText(about.item, zone)}</small>
+            {isNamed && <small>{session.username}</small>}
+          </div>
         </div>
         <button type="button" aria-description={title} onClick={open}>
           Open

@@ -109,12 +109,18 @@ function PageWithDialog({ signedIn }: { signedIn: ConnectionNotifier[] }) {
 
 test('keeps a reminder when the dialog below it closes, and has screen readers read it only once', async () => {
   const page = await render(<PageWithDialog signedIn={[notifierOf('anna')]} />)
+  // Orca only announces texts that become readable when their element already exists.
+  const becomesReadable = new Promise((resolve) => {
+    new MutationObserver(resolve).observe(document.body, { subtree: true, attributeFilter: ['aria-hidden'] })
+  })
   broadcastReminder({ due: { notice: { ...notice, scope: 'anna' }, about } })
-  await expect.element(page.getByRole('alert')).toBeVisible()
+  await becomesReadable
+  const announcedText = () => document.querySelector('[aria-live="assertive"]')?.textContent
+  expect(announcedText()).toContain(about.item.title)
   await page.getByRole('button', { name: 'Switch account' }).click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('article')).toBeVisible()
-  await expect.element(page.getByRole('alert')).not.toBeInTheDocument()
+  expect(announcedText()).toBeUndefined()
 })
 
 test('returns the focus to the text that somebody is writing', async () => {
