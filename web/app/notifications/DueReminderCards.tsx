@@ -119,7 +119,7 @@ function DueReminderCard({ notice, about, notifier, isNamed, wasAnnounced, onRem
   return (
     <article ref={element} className="due-reminder">
       <header>
-        {/* Without the role "alert", which Orca ignores in Firefox. */}
+        {/* Not an "alert", which Orca ignores in Firefox if it appears together with an element around it. */}
         <div aria-live={isNew ? 'assertive' : undefined}>
           <div aria-hidden={!isAnnounced || undefined}>
             <strong dir="auto">{title}</strong>
