@@ -1,11 +1,15 @@
+import { useRef } from 'react'
 import { CLASS } from '../../ui/class-names.ts'
 import { Icon } from '../../ui/Icon.tsx'
+import { useCaretRemoval } from '../../ui/use-caret-removal.ts'
 import { type Organize, readerActions, shortLabel } from '../actions.ts'
 import { useMail } from '../use-mail.ts'
 import './reader-footer.css'
 
 export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
   const mail = useMail()
+  const footer = useRef<HTMLElement>(null)
+  useCaretRemoval(footer)
   const { trash, archive, forward, move, label, reply } = readerActions(mail, onOrganize)
   const checked = mail.checkedRows.length
   const count = checked ? ` (${checked})` : ''
@@ -17,7 +21,7 @@ export function ReaderFooter({ onOrganize }: { onOrganize: Organize }) {
     { action: label, text: `Labels${count}` },
   ]
   return (
-    <footer className={CLASS.readerFooter}>
+    <footer ref={footer} className={CLASS.readerFooter}>
       <div className={checked ? 'action-pill counting' : 'action-pill'}>
         {buttons.map(({ action, text }) => (
           <button
