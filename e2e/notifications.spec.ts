@@ -253,6 +253,10 @@ test('shows a reminder in the window in use, even while the user is writing and 
   await expect(dueInFirstTab).toBeVisible()
   await firstTab.reload()
   await expect(dueInFirstTab).toBeVisible()
+  // On paper, it would cover part of the calendar.
+  await firstTab.emulateMedia({ media: 'print' })
+  await expect(dueInFirstTab).toBeHidden()
+  await firstTab.emulateMedia({ media: null })
   await expect(due.getByRole('button', { name: 'Snooze reminder' })).toBeVisible()
   await due.getByRole('button', { name: 'Snooze reminder' }).click()
   for (const card of [due, dueInFirstTab]) await expect(card).toBeHidden()
