@@ -80,6 +80,8 @@ test('renaming an Apple group also changes the component that phones display', (
 
 test.each([
   ['Ann Mary Fox', ['Ann Mary', 'Fox']],
+  ['Ann Mary van der Merwe', ['Ann Mary', 'van der Merwe']],
+  ['Van Fox', ['Van', 'Fox']],
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
   ['Ann Fox (chess)', ['Ann Fox (chess)']],

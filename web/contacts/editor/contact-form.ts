@@ -27,8 +27,12 @@ export type EditedCard = { id: string; revision: string } | { id?: undefined; ui
 export const MAX_ROWS = 50
 /** A component may have 2000 bytes. In any language, that is enough for this number of characters. */
 const MAX_COMPONENT_LENGTH = 500
-/** U+3000 is the wide space of East Asian keyboards. */
-const FAMILY_NAME_LAST = /^(?<given>[\p{L}\p{M}.'’ \u3000-]+)[ \u3000](?<surname>[\p{L}\p{M}'’-]+)$/u
+/**
+ * A family name can begin with prefixes, as in "Annelie du Plessis" and "Jan van der Merwe". U+3000 is the wide space of
+ * East Asian keyboards.
+ */
+const FAMILY_NAME_LAST =
+  /^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:al|bin|da|das|de|del|della|den|der|di|do|dos|du|el|la|las|le|los|ten|ter|van|von|zu) )*[\p{L}\p{M}'’-]+)$/iu
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 /** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
