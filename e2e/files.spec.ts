@@ -309,7 +309,7 @@ test('people that a search finds are in view on a small laptop with enlarged tex
   await expect(page.getByRole('button', { name: /^jonas/ })).toBeInViewport({ ratio: 1 })
 })
 
-test('a program cannot disguise itself as an image, and failed downloads are reported next to the list', async ({
+test('a program cannot disguise itself as an image, and failed downloads are reported until the list is refreshed', async ({
   page,
   tavro,
   mail,
@@ -328,6 +328,8 @@ test('a program cannot disguise itself as an image, and failed downloads are rep
   await row(page, 'holiday_gpj.exe').click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Download file' }).click()
   await expect(page.getByRole('alert')).toContainText('This file was removed')
+  await button(page, 'Refresh files').click()
+  await expect(page.getByRole('alert')).toBeHidden()
 })
 
 test('a folder that could not load is loaded when people return to the files', async ({ page, tavro }) => {

@@ -299,6 +299,7 @@ export class Files extends Store<FilesState> {
 
   /** Reloads all rows that were loaded before. */
   refresh = (): void => {
+    this.downloads.setError('')
     if (this.list.state.error || !this.list.state.position) this.list.reopen()
     else this.#reload().catch(() => this.list.reopen())
   }
