@@ -4,7 +4,7 @@ import { isStoredUnchanged } from '../test-server-rules.ts'
 import { cutAndPaste, dragTo, open, paste, picture, visibleImages } from './test-editor.tsx'
 
 const wordLine = ([level, sign, text]: string[]) =>
-  `<p style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
+  `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
   style='mso-list:Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
 
 const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
@@ -148,7 +148,7 @@ test.each([
   ],
   [
     'a list in Word',
-    `<p class=MsoNormal>Bring:<o:p></o:p></p>${[
+    `<style>p.MsoListParagraph { margin: 0cm }</style><p class=MsoNormal>Bring:<o:p></o:p></p>${[
       ['level1', '·', 'boots'],
       ['level2', 'o', 'dry ones'],
       ['level1', '·', 'tea'],

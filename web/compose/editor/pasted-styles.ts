@@ -39,8 +39,9 @@ export function applyClasses(fragment: DocumentFragment): void {
       if (!(rule instanceof CSSStyleRule) || !/^p?\.\w+/.test(rule.selectorText)) continue
       const { selectorText, style: declared } = rule
       const css = /^\.\w+$/.test(selectorText) ? declared.cssText : `margin: ${declared.margin}`
-      for (const { style } of fragment.querySelectorAll<HTMLElement>(selectorText))
-        style.cssText = `${css}; ${style.cssText}`
+      // A change of `style.cssText` would remove what browsers don't know, such as the lists of Word.
+      for (const element of fragment.querySelectorAll(selectorText))
+        element.setAttribute('style', `${css}; ${element.getAttribute('style') ?? ''}`)
     }
   }
 }
