@@ -130,6 +130,17 @@ test('"All inboxes" opens them, even if another folder and section were left ope
   await expect(message).toHaveAttribute('aria-current', 'true')
 })
 
+test('a page from before an update can still open all inboxes', async ({ page, tavro }) => {
+  const preloaded = page.waitForResponse(/unified-source/)
+  await page.goto(tavro.url)
+  await signIn(page, 'mira@tavro.test')
+  await addMailbox(page, 'jonas@tavro.test')
+  await preloaded
+  await page.route('**/assets/*.js', (route) => route.fulfill({ status: 404 }))
+  await page.getByRole('button', { name: 'All inboxes' }).click()
+  await expect(page.getByRole('heading', { name: 'All inboxes' })).toBeVisible()
+})
+
 test('in all inboxes, people can sign in again to the other mailbox that they are writing in', async ({
   page,
   tavro,

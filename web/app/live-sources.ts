@@ -3,6 +3,7 @@ import { connectionKey } from '../api/draft-scope.ts'
 import { groupAccounts } from '../api/group-accounts.ts'
 import { createLiveSource } from '../api/live-source.ts'
 import type { LiveSource, Peer } from '../api/source.ts'
+import { preload } from '../ui/LazyComponent.tsx'
 import { distinctName, joinNames } from './connection-labels.ts'
 import { type ConnectionState, connectionList, showsAllInboxes } from './connection-state.ts'
 
@@ -11,11 +12,14 @@ const sources = new WeakMap<PublicSession, Map<string, LiveSource>>()
 let unified: { parts: LiveSource[]; expiredCount: number; source: LiveSource } | undefined
 let createUnifiedSource: typeof import('../api/unified-source.ts').createUnifiedSource | undefined
 
+const importUnifiedSource = () => import('../api/unified-source.ts')
+preload(importUnifiedSource)
+
 /**
  * Loads the code for the combined inboxes, which most users don't need. Until it is loaded, a single mailbox is shown.
  */
 export async function loadAllInboxes(): Promise<void> {
-  ;({ createUnifiedSource } = await import('../api/unified-source.ts'))
+  ;({ createUnifiedSource } = await importUnifiedSource())
 }
 
 /**

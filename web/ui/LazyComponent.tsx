@@ -105,6 +105,11 @@ export function lazyComponent<Props extends object>(
   }
 }
 
+/** Loads other code together with the components, so that it is still available after an update of the server. */
+export function preload(load: () => Promise<unknown>): void {
+  preloadLoaders.add(load)
+}
+
 /** Loads the code of all components that are likely to be used soon, one by one while the browser is idle. */
 export async function preloadComponents(): Promise<void> {
   if (isPreloading) return
