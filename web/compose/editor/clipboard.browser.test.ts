@@ -122,8 +122,19 @@ test.each([
   [
     'a signature in Outlook',
     `<style>p.MsoNormal, li.MsoNormal { margin: 0cm; margin-bottom: .0001pt }</style><p class=MsoNormal><b>Ann</b><o:p></o:p></p>
-    <p class=MsoNormal>Main Street<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>Tel. 12</p>`,
-    '<p><strong>Ann</strong><br>Main Street</p><p>Tel. 12</p>',
+    <p class=MsoNormal>Main Street<o:p></o:p></p><p class=MsoNormal><o:p>&nbsp;</o:p></p><p class=MsoNormal>Tel. 12</p>
+    <p class=MsoNormal align=right>Tavro</p>`,
+    '<p><strong>Ann</strong><br>Main Street</p><p>Tel. 12</p><p style="text-align: right">Tavro</p>',
+  ],
+  [
+    'a list of addresses on a web page',
+    [
+      '<div style="color: red">Ann</div><div>Main Street</div>',
+      '<p style="margin: 0">Ben</p><p style="margin: 0">Pond Street</p>',
+    ]
+      .map((address) => `<div style="margin-bottom: 16px">${address}</div>`)
+      .join(''),
+    '<p><span style="color: #ff0000">Ann</span><br>Main Street</p><p>Ben<br>Pond Street</p>',
   ],
   [
     'a message with an empty line at the end of a paragraph',

@@ -1,48 +1,54 @@
 import { SEPARATE } from './pasted-lines.ts'
 import { renamed } from './pasted-styles.ts'
 
-/** Blocks that contain others, except in cells and items, which have no gaps. */
-const GROUPS = `div:not([style], td *, th *, li *):has(${SEPARATE})`
+/** Cells and items have no gaps. */
+const OUTSIDE_CELLS = ':not(td, th, li, td *, th *, li *)'
+const GROUPS = `div${OUTSIDE_CELLS}:has(${SEPARATE})`
+const PARENTS = `:has(> div)${OUTSIDE_CELLS}`
+const ALIGNED_LINES = `div[style*="text-align"]:not(:has(${SEPARATE}))`
 
 /** Outlook has margins of 0.0001pt. */
 const INVISIBLE = 0.01
 
 /**
  * Many programs write each line as a block without a margin, Outlook even as a paragraph. Here, each paragraph is
- * followed by a gap. So only blocks with a margin become `p` elements. The others become `div` elements, which
- * `joinLines` joins.
+ * followed by a gap. So only blocks with a margin become `p` elements, or `section` elements if they contain other blocks.
+ * The others become `div` elements, which `joinLines` joins.
  */
 export function markLines(fragment: DocumentFragment): void {
-  for (const block of fragment.querySelectorAll<HTMLElement>('p, div')) {
-    const { marginTop, marginBottom, cssText } = block.style
+  for (const block of fragment.querySelectorAll<HTMLElement>('p:not(:has(img)), div')) {
+    const { marginTop, marginBottom } = block.style
     const defaultMargin = block.matches('p') ? '1em' : '0'
     const hasMargin = [marginTop, marginBottom].some((margin) => Number.parseFloat(margin || defaultMargin) > INVISIBLE)
-    const tag = hasMargin ? 'p' : 'div'
-    if (block.matches(tag) || block.querySelector('img')) continue
-    const replacement = renamed(block, tag)
-    replacement.setAttribute('style', cssText)
-    block.replaceWith(replacement)
+    const tagWithMargin = block.querySelector(SEPARATE) ? 'section' : 'p'
+    replaceTag(block, hasMargin ? tagWithMargin : 'div')
   }
 }
 
 /** Joins lines to paragraphs. An empty line becomes the gap between two of them, as in pasted plain text. */
 export function joinLines(fragment: DocumentFragment): void {
   if (!fragment.querySelector('div')) return
-  wrapTexts(fragment)
   for (const group of fragment.querySelectorAll(GROUPS)) {
     wrapTexts(group)
     group.replaceWith(...group.childNodes)
   }
-  let paragraph: Element | undefined
+  for (const parent of [fragment, ...fragment.querySelectorAll(PARENTS)]) joinChildren(parent)
+  // Tiptap ignores the alignment of `div` elements.
+  for (const line of fragment.querySelectorAll<HTMLElement>(ALIGNED_LINES)) replaceTag(line, 'p')
+}
+
+function joinChildren(parent: Element | DocumentFragment): void {
+  wrapTexts(parent)
+  let paragraph: HTMLElement | undefined
   let gap: Element | undefined
-  for (const block of Array.from(fragment.children)) {
+  for (const block of Array.from(parent.children as HTMLCollectionOf<HTMLElement>)) {
     if (isEmptyLine(block)) {
       gap ??= paragraph && block
       continue
     }
     const isLine = block.matches('div')
-    if (isLine && !gap && paragraph?.getAttribute('style') === block.getAttribute('style')) {
-      if (paragraph.lastChild?.nodeName !== 'BR') paragraph.append(fragment.ownerDocument.createElement('br'))
+    if (isLine && !gap && paragraph?.style.textAlign === block.style.textAlign) {
+      if (paragraph.lastChild?.nodeName !== 'BR') paragraph.append(block.ownerDocument.createElement('br'))
       paragraph.append(...block.childNodes)
       block.remove()
       continue
@@ -62,7 +68,8 @@ function wrapTexts(parent: Element | DocumentFragment): void {
   let line: Element | undefined
   for (const node of Array.from(parent.childNodes)) {
     const isSeparate = node instanceof Element && (node.matches(SEPARATE) || node.querySelector(SEPARATE) !== null)
-    if (isSeparate || (!line && !node.textContent?.trim())) {
+    const isBlank = node.nodeName !== 'BR' && /^[ \t\r\n]*$/.test(node.textContent ?? '')
+    if (isSeparate || (!line && isBlank)) {
       line = undefined
       continue
     }
@@ -72,4 +79,11 @@ function wrapTexts(parent: Element | DocumentFragment): void {
     }
     line.append(node)
   }
+}
+
+function replaceTag(block: HTMLElement, tag: string): void {
+  if (block.matches(tag)) return
+  const replacement = renamed(block, tag)
+  replacement.setAttribute('style', block.style.cssText)
+  block.replaceWith(replacement)
 }

@@ -47,8 +47,8 @@ export function pastedHtml(
   keepLines(fragment, plain)
   makeWordLists(fragment)
   repairLists(fragment)
-  markLines(fragment)
   convertStyles(fragment)
+  markLines(fragment)
   // Received messages show their images in this width.
   for (const image of fragment.querySelectorAll('img'))
     if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
