@@ -8,7 +8,8 @@ export function repeatFocus(): void {
   if (!/X11.*Firefox/.test(navigator.userAgent)) return
   let control: HTMLElement | null = null
   const leave = () => {
-    control = document.querySelector<HTMLElement>(':focus-visible')
+    // Orca reads dialogs that have the focus themselves, and would read them twice.
+    control = document.querySelector<HTMLElement>(':focus-visible:not(dialog)')
     control?.blur()
     timer = setTimeout(finish, 100)
   }
