@@ -596,6 +596,34 @@ describe.each(servers)('$name', (server) => {
     expect(parts.map((part) => message.match(part)?.[0])).toEqual(expected)
   })
 
+  test.runIf(isStalwart)(
+    'when a member moves a date of a meeting of their group, asks those who have accepted it only about that date',
+    async () => {
+      const { session } = connection
+      const accountCapabilities = { [accountId]: { [CALENDARS]: { mayCreateCalendar: true } } }
+      const memberSession = { ...session, accountCapabilities, primaryCalendarAccountId: 'own' }
+      const memberEditor = new EventEditor(withChanges(connection, { session: memberSession }), accountId)
+      const guest = { '@type': 'Participant', participationStatus: 'accepted', calendarAddress: `mailto:${ben.login}` }
+      const host = { ...guest, calendarAddress: `mailto:${anna.login}`, roles: { owner: true } }
+      const id = await put({
+        ...{ title: 'Drill', start: '2039-10-03T10:00:00', organizerCalendarAddress: host.calendarAddress },
+        ...{ participants: { a: host, b: guest }, recurrenceRule: { frequency: 'weekly', count: 3 } },
+      })
+      // Stalwart doesn't count it as sent if only groups of its author were invited.
+      mail.account(anna.login).calendars.events.get(id)!.isUnscheduled = true
+      const view = await open((await occurrences('2039-10-10', 1))[0]!)
+      const newTimes = { start: '2039-10-11T14:00:00', end: '2039-10-11T15:00:00' }
+      const sent = mail.sent().length
+      await memberEditor.save(edited(view, { ...newTimes, notifyParticipants: true }))
+      const subjects = mail
+        .sent()
+        .slice(sent)
+        .map(({ source }) => /(?<=^Subject: ).+(?=\r)/m.exec(String(source))?.[0])
+      expect(subjects).toEqual(['Invitation: Drill (11 Oct 2039)'])
+      expect(stored(id)).toMatchObject({ participants: { b: { participationStatus: 'accepted' } } })
+    },
+  )
+
   test.each([
     ['the first change', '2036-10-06', 'REQUEST'],
     ['the cancellation', '2036-10-07', 'CANCEL'],

@@ -7,8 +7,10 @@ import { participantsOf } from '../entries/calendar-records.ts'
 import { notifyingAllGuests, withNextSequence, withRepliesFrom } from '../entries/series-guests.ts'
 import {
   endsSeries,
+  isAnsweredGroupMeeting,
   isUnscheduled,
   messageToGroups,
+  occurrenceMessage,
   removalMessage,
   seriesEndMessage,
 } from '../scheduling/scheduling-mail.ts'
@@ -57,11 +59,12 @@ export interface EventUpdate {
  * - "server": The mail server notifies everyone.
  * - "first": It has never notified anyone of this event, which came from a file, for example. So it invites the guests,
  *   but Tavro notifies those for whom the event is removed.
+ * - "occurrence": As "first", but the guests have already replied. So Tavro asks them only about the changed occurrence.
  * - "cancellation": Tavro does, because Stalwart would invite the guests to the canceled event.
  * - "end": Tavro does, because Stalwart sends nothing when no occurrence of a series is left.
  * - "none": Nobody is notified.
  */
-type Notification = 'server' | 'first' | 'cancellation' | 'end' | 'none'
+type Notification = 'server' | 'first' | 'occurrence' | 'cancellation' | 'end' | 'none'
 
 /** Writes events, checks what the mail server has saved, and notifies those whom it leaves out. */
 export class EventWriter {
@@ -113,13 +116,14 @@ export class EventWriter {
 
   async #notificationOf(
     base: JsonObject,
-    { notifiesGuests, isCanceled }: Pick<EventUpdate, 'notifiesGuests' | 'isCanceled'>,
+    { notifiesGuests, isCanceled, occurrence }: Pick<EventUpdate, 'notifiesGuests' | 'isCanceled' | 'occurrence'>,
     change?: JsonObject,
   ): Promise<Notification> {
     if (!notifiesGuests) return 'none'
     if (isCanceled) return 'cancellation'
     if (change && endsSeries(this.#actions, base, change)) return 'end'
-    return (await isUnscheduled(this.#actions, base)) ? 'first' : 'server'
+    if (!(await isUnscheduled(this.#actions, base))) return 'server'
+    return occurrence && isAnsweredGroupMeeting(this.#actions, base) ? 'occurrence' : 'first'
   }
 
   async #update(
@@ -131,7 +135,7 @@ export class EventWriter {
     const { snapshot, removed, occurrence } = update
     const id = String(base.id)
     const isFirst = notification === 'first'
-    const invitesGuests = isFirst || notification === 'server'
+    const invitesGuests = isFirst || notification === 'server' || notification === 'occurrence'
     const patch = invitesGuests || notification === 'end' ? notifyingAllGuests(base, change, { isFirst }) : change
     const message = await this.#prepareMessage({ ...base, ...patch }, removed, notification)
     // If this fails, the guests are notified all the same.
@@ -162,7 +166,11 @@ export class EventWriter {
       if (occurrence && update.hasNewReminders) await this.#verifyReminders(saved, expected, occurrence, state)
       else this.#verify(saved, expected, outcome instanceof Failure ? outcome : undefined)
       await this.#sendMessage()
-      if (invitesGuests) await this.#inviteGroups({ ...saved, ...notified }, occurrence?.recurrenceId)
+      const changed = { ...saved, ...notified }
+      if (notification === 'occurrence') {
+        this.unsentMessage = await occurrenceMessage(this.#actions, changed, String(occurrence?.recurrenceId))
+        await this.#sendMessage()
+      } else if (invitesGuests) await this.#inviteGroups(changed, occurrence?.recurrenceId)
       return { id }
     } finally {
       const isUnsaved = isFirst || (this.#actions.calendars.isStalwart && occurrence !== undefined)

@@ -45,6 +45,16 @@ export async function isUnscheduled({ calendars }: CalendarActions, event: JsonO
   return !(await retryOnConnectionFailure(() => dav.sendsSchedulingMail(String(event.uid), day)).catch(() => true))
 }
 
+/**
+ * Whether a group organizes the event, and all guests have replied. If its author belongs to the guests' groups as well,
+ * Tavro has invited them, and Stalwart would invite them again when another member changes something.
+ */
+export function isAnsweredGroupMeeting({ calendars }: CalendarActions, event: JsonObject): boolean {
+  const hasReplied = ({ participationStatus = 'needs-action' }: JsonObject) => participationStatus !== 'needs-action'
+  const guests = participantsOf(event).filter((guest) => !isOrganizer(guest))
+  return event.isOrigin === true && isGroupMember(calendars.connection, calendars.accountId) && guests.every(hasReplied)
+}
+
 /** Nobody is notified of events that are over, such as a series that ended years ago. */
 export function hasFutureOccurrence(event: JsonObject): boolean {
   const now = Date.now()
@@ -155,6 +165,13 @@ export async function messageToGroups(
       : series
   return messageTo((guest) => groups.includes(guest), actions, changed, { method, outcome, hasTime: true })
 }
+
+/** Creates the message that asks all guests of a series about one occurrence. */
+export const occurrenceMessage = (actions: CalendarActions, series: JsonObject, recurrenceId: string) =>
+  messageTo(() => true, actions, singleDate(nextVersion(series), recurrenceId), {
+    method: 'REQUEST',
+    outcome: 'Invitation',
+  })
 
 /** Whether all invited groups have a series in their calendars. Otherwise, they need all of it. */
 async function isKnownToGroups({ connection }: CalendarsJmap, series: JsonObject): Promise<boolean> {
