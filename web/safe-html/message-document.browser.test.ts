@@ -133,6 +133,20 @@ test('links show their URL in the tooltip, and links within the message stay in 
   expect(parsed.querySelector('a')!.rel).toBe('noopener noreferrer')
 })
 
+test('URLs and email addresses that are only text become links, unless a part of them is missing', () => {
+  const { parsed } = body(
+    '<p>See https://x.test/a?b=1&amp;c=2 or ask ann@x.test.</p>https://x.test/b<div>Bye</div>' +
+      '<a href="https://x.test/c">https://x.test/d</a> https://x.test/<b>e</b>',
+  )
+  const links = [...parsed.querySelectorAll('a')].map((link) => [link.textContent, link.getAttribute('href')])
+  expect(links).toEqual([
+    ['https://x.test/a?b=1&c=2', 'https://x.test/a?b=1&c=2'],
+    ['ann@x.test', 'mailto:ann%40x.test'],
+    ['https://x.test/b', 'https://x.test/b'],
+    ['https://x.test/d', 'https://x.test/c'],
+  ])
+})
+
 test('shows embedded images, and remote ones only when allowed', () => {
   const html =
     '<img src="CID:%3Clogo@x%3E" alt="Logo"><img src="//x.test/a.png"><img src="http://x.test/p.gif" width="1" height="1">' +

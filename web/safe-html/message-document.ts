@@ -1,4 +1,5 @@
 import { contentIdOf } from './content-id.ts'
+import { linkTexts } from './link-texts.ts'
 import { parseMailtoUrl } from './mailto.ts'
 import { filterAttribute, isInvisible, pageColors, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
@@ -51,6 +52,7 @@ export function buildMessageDocument(
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
   markOversizedTables(fragment)
   const targets = keepFirstIds(fragment)
+  linkTexts(fragment)
   for (const link of fragment.querySelectorAll('a')) rewriteLink(link, targets)
   for (const image of fragment.querySelectorAll('img')) rewriteImage(image, inlineImages, remoteImages)
   const styles = [sheet, baseStyles(scale), colorTheme(originalColors)]
