@@ -90,6 +90,7 @@ const cleo: SeedAccount = {
   mailboxes: Array.from({ length: 2500 }, (_, index) => ({ path: `Folder ${String(index).padStart(4, '0')}` })),
 }
 
+/** Spaces divide Japanese words where Stalwart's index does. */
 const subjects = [
   'Re: Minutes of March',
   '[Ticket 12] Printer',
@@ -100,6 +101,8 @@ const subjects = [
   'Piaţa',
   'YILDIZ BİLGİ',
   'Flight to 東京',
+  '契 約書 の件',
+  '新年 会 のお知らせ',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -182,6 +185,8 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['piața', 6],
     ['yıldız bilgi', 7],
     ['東京', 8],
+    ['契約書', 9],
+    ['新年会', 10],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -47,10 +47,18 @@ function extendedConditions(field: string, text: unknown): { field: string; cond
 }
 
 function indexedSpellings(word: string, hasLanguage: boolean): string[] {
-  // Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts. In texts of
-  // other languages, such as "Flight to 東京", it doesn't split them.
-  const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? [`ja:${word}`, `en:${word}`] : []
+  const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? hanSpellings(word) : []
   return [...new Set([word, ...romanianSpellings(word), ...turkishSpellings(word), ...inOtherTexts])]
+}
+
+/**
+ * Stalwart takes words without kana for Chinese, and splits them differently from those in Japanese texts. There, it can
+ * also split words of three characters, such as "契約書", depending on the text around them. In texts of other languages,
+ * such as "Flight to 東京", it doesn't split any.
+ */
+function hanSpellings(word: string): string[] {
+  const parts = /^\p{Script=Han}{3}$/u.test(word) ? [word.replace(/^./u, '$& '), word.replace(/.$/u, ' $&')] : []
+  return [...[word, ...parts].map((form) => `ja:${form}`), `en:${word}`]
 }
 
 /**
