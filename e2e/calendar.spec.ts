@@ -251,7 +251,9 @@ test('the month shows events in the color of their calendar, even with a contras
 })
 
 // Safari would print the days that happen to be at the scroll position on the narrower paper.
-test('a printed calendar contains only the days on the screen', async ({ page }) => {
+test('a printed calendar contains only the days on the screen, and no empty page', async ({ page }) => {
+  const pdf = String(await page.pdf({ landscape: true }))
+  expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(1)
   await page.emulateMedia({ media: 'print' })
   await expect(page.locator('.calendar-day-page').filter({ visible: true })).toHaveCount(1)
   for (const [view, count] of [
