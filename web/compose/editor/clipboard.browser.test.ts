@@ -137,6 +137,11 @@ test.each([
     '<p><span style="color: #ff0000">Ann</span><br>Main Street</p><p>Ben<br>Pond Street</p>',
   ],
   [
+    'a web page with blocks around the items of a list',
+    '<ul><div><li>one</li></div><div><li>two</li></div></ul>',
+    '<ul><li>one</li><li>two</li></ul>',
+  ],
+  [
     'a message with an empty line at the end of a paragraph',
     '<p>a<br>\n  <br>\n</p><p>b<br><br></p><p>c<span>d<br></span>\n</p>',
     '<p>a<br><br></p><p>b<br><br></p><p>cd</p>',

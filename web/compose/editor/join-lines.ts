@@ -1,8 +1,8 @@
 import { SEPARATE } from './pasted-lines.ts'
 import { renamed } from './pasted-styles.ts'
 
-/** Cells and items have no gaps. */
-const OUTSIDE_CELLS = ':not(td, th, li, td *, th *, li *)'
+/** Lists and cells have no gaps. */
+const OUTSIDE_CELLS = ':not(ul, ol, td, th, ul *, ol *, td *, th *)'
 const GROUPS = `div${OUTSIDE_CELLS}:has(${SEPARATE})`
 const PARENTS = `:has(> div)${OUTSIDE_CELLS}`
 const ALIGNED_LINES = `div[style*="text-align"]:not(:has(${SEPARATE}))`

@@ -12,7 +12,7 @@ export const BLOCKS =
 const LINES = ['p', ...BLOCKS].join()
 const OTHER_BLOCKS = 'ul, ol, table, blockquote, pre, hr, h2, h3'
 /** Everything that isn't part of a line. */
-export const SEPARATE = `${LINES}, ${OTHER_BLOCKS}, img`
+export const SEPARATE = `${LINES}, ${OTHER_BLOCKS}, li, img`
 const CONTAINERS = 'td, th, li, blockquote, pre, h2, h3'
 /** Elements that contain only rows or items. */
 export const STRUCTURE = 'table, thead, tbody, tfoot, tr, ul, ol'
