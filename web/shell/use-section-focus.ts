@@ -13,17 +13,6 @@ export function useSectionFocus(): RefObject<HTMLButtonElement | null> {
   useEffect(() => {
     if (section !== 'mail' && isFocusLost() && !document.querySelector('dialog[open]'))
       button.current?.focus({ preventScroll: true })
-    return markBusy(button.current?.closest('nav'))
   }, [section])
   return button
-}
-
-/** Orca looks for headings and buttons in the section before, until an element around the focus was busy. */
-function markBusy(navigation: HTMLElement | null | undefined): (() => void) | undefined {
-  if (!navigation) return
-  navigation.ariaBusy = 'true'
-  const timer = setTimeout(() => {
-    navigation.ariaBusy = null
-  }, 100)
-  return () => clearTimeout(timer)
 }

@@ -4,7 +4,6 @@ import { isComposing } from '../lib/is-composing.ts'
 import { keepMailboxOpen } from '../lib/unsaved-work.ts'
 import { focusReturnTarget } from './focus-return-target.ts'
 import { opensKeyboard, TEXT_FIELD } from './focusable.ts'
-import { repeatFocus } from './repeat-focus.ts'
 import { useCloseLayerOnBack } from './use-close-on-back.ts'
 import { scrollByKey, useDialogScroll } from './use-dialog-scroll.ts'
 import { useRestoreFocus } from './use-restore-focus.ts'
@@ -147,13 +146,11 @@ function returnFocus(target: HTMLElement | null | undefined): void {
   const hasCaret = target.parentElement?.contains(getSelection()?.anchorNode ?? null)
   if (!hasCaret && target.matches(TEXT_FIELD)) target.blur()
   target.focus({ preventScroll: true })
-  repeatFocus()
 }
 
 function show(dialog: HTMLDialogElement): void {
   dialog.showModal()
   initialFocus(dialog).focus({ preventScroll: true })
-  repeatFocus()
 }
 
 let reopening: HTMLDialogElement[] = []
