@@ -82,6 +82,16 @@ test('Escape closes the dialog, and the focus returns to the opener', async () =
   expect(document.activeElement).toBe(opener.element())
 })
 
+test('Chromium has time to tell screen readers where the focus is before the history changes', async () => {
+  const screen = await render(<Page />)
+  await screen.getByRole('button', { name: 'Move' }).click()
+  const depth = history.state.covers
+  await userEvent.keyboard('{Escape}')
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  expect(history.state.covers).toBe(depth)
+  await expect.poll(() => history.state?.covers ?? 0).toBe(depth - 1)
+})
+
 test('the focus returns to the page if a dialog opens another one and closes first', async () => {
   const page = (...titles: string[]) => (
     <>

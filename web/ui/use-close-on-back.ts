@@ -32,6 +32,9 @@ const openLayers = (): Layers => Object.values(layers).flat()
 /** Whether this code itself is navigating back. */
 let isGoingBack = false
 
+/** Set while closed layers may still have history entries. */
+let removalTimer = 0
+
 /** Makes the browser's Back button close a part of the page, or return from it, instead of leaving Tavro. */
 export function useCloseOnBack(
   open: boolean,
@@ -67,8 +70,10 @@ function useLayer(level: Layers, open: boolean, onBack: () => void, condition: M
       condition.removeEventListener('change', add)
       if (!level.includes(layer)) return
       level.splice(level.indexOf(layer), 1)
-      // Delayed, because a layer that replaces this one can use its history entry.
-      setTimeout(removeUnusedEntries)
+      // Delayed, because a layer that replaces this one can use its history entry. Also, Chromium needs some time to tell
+      // screen readers where the focus is now, and never does so while it navigates.
+      clearTimeout(removalTimer)
+      removalTimer = window.setTimeout(removeUnusedEntries, 500)
     }
   }, [level, open, condition])
 }
@@ -81,6 +86,7 @@ function pushEntries(): void {
 
 /** Removes the history entries of closed layers, so that they don't take up a press of Back. */
 function removeUnusedEntries(): void {
+  removalTimer = 0
   const unused = historyDepth() - openLayers().length
   if (isGoingBack || unused <= 0) return
   isGoingBack = true
@@ -88,6 +94,12 @@ function removeUnusedEntries(): void {
 }
 
 function onPopState(): void {
+  const unused = historyDepth() - openLayers().length
+  if (removalTimer && !isGoingBack && unused >= 0) {
+    // Back has only removed the entry of a closed layer, but people mean what is below.
+    history.go(-unused - 1)
+    return
+  }
   if (!isGoingBack) for (const close of openLayers().slice(historyDepth()).reverse()) close()
   isGoingBack = false
   showCurrentTitle()
