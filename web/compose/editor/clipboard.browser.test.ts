@@ -39,6 +39,14 @@ test('pasted plain text keeps its empty lines and takes on the current formattin
   expect(onChange).toHaveBeenLastCalledWith(html, 'To: all,\n\nfirst\nsecond')
 })
 
+test('a URL is linked completely if it replaces a word with the same ending', async () => {
+  const { text, written } = await open('<p>See agenda</p>')
+  await text.click()
+  await userEvent.keyboard(`{End}{Shift>}${'{ArrowLeft}'.repeat(6)}{/Shift}`)
+  paste(text.element(), 'https://a.test/agenda', 'text/plain')
+  expect(written()).toBe('<p>See <a href="https://a.test/agenda">https://a.test/agenda</a></p>')
+})
+
 test.each([
   ['Chromium or Safari', (text: string) => `<span style="${COMPUTED_STYLE}; white-space: pre-wrap">${text}</span>`],
   ['Firefox', (text: string) => text],

@@ -1,5 +1,7 @@
 import { Fragment, type ResolvedPos, Slice } from '@tiptap/pm/model'
+import { findTextLinks } from '../../safe-html/text-links.ts'
 import { withoutControlCharacters } from '../../ui/pasted-text.ts'
+import { isAllowedComposerLink } from '../composer-html.ts'
 
 /**
  * Block elements that messages don't support. They are kept until Tiptap turns them into paragraphs: without them, the
@@ -24,13 +26,20 @@ export const INLINE = 'a, b, code, em, i, s, span, strong, u'
 export function pastedText(text: string, $context: ResolvedPos): Slice {
   const { schema } = $context.doc.type
   const { paragraph, hardBreak } = schema.nodes
-  const contentOf = (line: string) => (line ? [schema.text(line, $context.marks())] : [])
+  const marks = $context.marks()
+  // Tiptap links only what differs from the replaced text. If that ends like the URL, the link would be incomplete.
+  const marksOf = (line: string) => (isUrl(line) ? schema.marks.link!.create({ href: line }).addToSet(marks) : marks)
+  const contentOf = (line: string) => (line ? [schema.text(line, marksOf(line))] : [])
   const paragraphs = withoutControlCharacters(text)
     .split('\n\n')
     .map((part) =>
       part.split('\n').flatMap((line, index) => [...(index ? [hardBreak!.create()] : []), ...contentOf(line)]),
     )
   return new Slice(Fragment.from(paragraphs.map((content) => paragraph!.create(null, content))), 1, 1)
+}
+
+function isUrl(line: string): boolean {
+  return isAllowedComposerLink(line) && findTextLinks(line)[0]?.end === line.length
 }
 
 /**
