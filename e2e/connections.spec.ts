@@ -116,7 +116,9 @@ test('"All inboxes" opens them, even if another folder and section were left ope
   await signIn(page, 'mira@tavro.test')
   await addMailbox(page, 'jonas@tavro.test')
   await allInboxes.click()
-  await page
+  const folders = page.getByRole('complementary', { name: 'Mailbox navigation' })
+  // Until they are listed, the button "Archive" of the open message is the first one.
+  await folders
     .getByRole('button', { name: /^Archive/ })
     .first()
     .click()
