@@ -99,6 +99,32 @@ test('dragging an event to another day and time saves it once', async ({ page, t
   }
 })
 
+test('a drag moves the right occurrence, even if another one has got the same id', async ({ page, tavro, mail }) => {
+  const { calendars } = mail.account(login)
+  const timeOf = (weeks: number) => inBerlin(start.add({ hours: 6 }).add({ weeks }))
+  const content = event('Lesson', { start: timeOf(-1), recurrenceRule: { frequency: 'weekly' } })
+  const stored = calendars.addEvent({ calendarIds: new Set([calendars.defaultId]), content })
+  const grid = await openGrid(page, tavro.url, 'Week')
+  const lessons = grid.locator('[data-grid-event]', { hasText: 'Lesson' })
+  await expect(lessons).toHaveCount(3)
+  // Gives all occurrences other ids, as a reply does at Stalwart.
+  stored.content = { ...content, start: timeOf(0) }
+  await page.getByRole('button', { name: 'Next week' }).click()
+  await expect(lessons).toHaveCount(3)
+  const ids = await lessons.evaluateAll((blocks) => blocks.map((block) => block.dataset.gridEvent))
+  expect(ids[2]).toBe(ids[1])
+
+  const { x, y, width } = await stableBox(lessons.nth(1))
+  await page.mouse.move(x + 40, y + 10)
+  await page.mouse.down()
+  await page.mouse.move(x + 40 + width, y + 10, { steps: 4 })
+  await page.mouse.up()
+  const editorRequest = page.waitForRequest(/calendar-editor/)
+  await page.getByRole('button', { name: 'Only this occurrence' }).click()
+  expect(new URL((await editorRequest).url()).searchParams.get('recurrenceId')).toBe(timeOf(1))
+  calendars.events.remove(stored.id)
+})
+
 test('a click with a shaking hand opens an event and does not move it', async ({ page, tavro }) => {
   const grid = await openGrid(page, tavro.url, 'Week')
   const { x, y } = await stableBox(grid.getByRole('button', { name: 'Walk' }))

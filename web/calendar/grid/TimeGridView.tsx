@@ -8,7 +8,6 @@ import {
   useRef,
   useState,
 } from 'react'
-import type { EventSummary } from '../../../shared/calendar/calendar.ts'
 import { addDays, formatLongDate, todayInZone, visibleDays } from '../../lib/calendar-dates.ts'
 import { timeZoneName } from '../../lib/local-date-time.ts'
 import { useStore } from '../../lib/use-store.ts'
@@ -24,7 +23,7 @@ import { DayWeatherChip } from '../weather/DayWeatherChip.tsx'
 import { AllDayShelf } from './AllDayShelf.tsx'
 import { DayColumn, INITIAL_MINUTE } from './DayColumn.tsx'
 import { EventMoves } from './event-moves.ts'
-import { GridDrag } from './grid-drag.ts'
+import { type FindEvent, GridDrag } from './grid-drag.ts'
 import './time-grid.css'
 
 type GridView = 'week' | 'three-day'
@@ -59,7 +58,9 @@ export function TimeGridView({ view }: { view: GridView }) {
   const isOffScreen = (day: string) => !visible.includes(day)
   const firstInteractiveDay = useFirstInteractiveDay(first, span)
   const isInert = (day: string) => day < firstInteractiveDay || day >= addDays(firstInteractiveDay, span)
-  const findEvent = (id: string) => index.allEvents.find((event) => event.id === id)
+  // The id isn't enough: at Stalwart, each reply to a series can give its occurrences other ids, and weeks that were loaded
+  // before and after it are shown together.
+  const findEvent = (day: string, id: string) => index.events.get(day)?.find((event) => event.id === id)
   const { scroller, drag, moves, keyDown } = useGridScroller(view, first, findEvent)
   return (
     <>
@@ -151,7 +152,7 @@ const HourLabels = memo(function HourLabels() {
 })
 
 /** Scrolling sideways changes the date, the vertical position is remembered, and events can be dragged. */
-function useGridScroller(view: GridView, first: string, findEvent: (id: string) => EventSummary | undefined) {
+function useGridScroller(view: GridView, first: string, findEvent: FindEvent) {
   const calendar = useCalendar()
   const scroller = useRef<HTMLElement>(null)
   const firstDay = useRef(first)
@@ -177,7 +178,7 @@ function useGridScroller(view: GridView, first: string, findEvent: (id: string) 
 
   const findCurrentEvent = useEffectEvent(findEvent)
   // biome-ignore lint/correctness/useExhaustiveDependencies: changing the days ends a drag
-  useLayoutEffect(() => drag.attach(scroller.current!, (id) => findCurrentEvent(id)), [drag, first])
+  useLayoutEffect(() => drag.attach(scroller.current!, (day, id) => findCurrentEvent(day, id)), [drag, first])
   // A drag may have scrolled the grid sideways.
   useEffect(() => drag.subscribe(() => drag.active || snap.center()), [drag, snap])
 

@@ -8,6 +8,9 @@ import { computeEventMove, type EventMoveDraft, slotFromDrag } from '../event-mo
 import { createPreview, type DragPreview, MINUTES_PER_DAY } from './drag-preview.ts'
 import type { EventMoves } from './event-moves.ts'
 
+/** Returns a displayed event of this day. */
+export type FindEvent = (day: string, id: string) => EventSummary | undefined
+
 interface Point {
   clientX: number
   clientY: number
@@ -80,7 +83,7 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
   }
 
   /** Handles drags in the grid. The returned function stops that and cancels a drag in progress. */
-  attach(scroller: HTMLElement, findEvent: (id: string) => EventSummary | undefined): () => void {
+  attach(scroller: HTMLElement, findEvent: FindEvent): () => void {
     this.#scroller = scroller
     const controller = new AbortController()
     const { signal } = controller
@@ -114,17 +117,13 @@ export class GridDrag extends Store<{ preview: DragPreview | null }> {
     return this.#calendar.state.selection.zone
   }
 
-  #createPress(
-    target: EventTarget | null,
-    from: Point,
-    findEvent: (id: string) => EventSummary | undefined,
-  ): GridPress | undefined {
+  #createPress(target: EventTarget | null, from: Point, findEvent: FindEvent): GridPress | undefined {
     const column = target instanceof Element && target.closest<HTMLElement>('.time-column')
     if (!column) return undefined
     const press = { column, start: from, current: from, minute: minuteAt(column, from), active: false }
     const block = target.closest<HTMLElement>('[data-grid-event]')
     if (!block) return target.closest('.slot-picker') ? { ...press, kind: 'move' } : undefined
-    const event = findEvent(block.dataset.gridEvent!)
+    const event = findEvent(column.dataset.day!, block.dataset.gridEvent!)
     if (!event || !this.#moves.canMove(event)) return undefined
     const { bottom, height } = block.getBoundingClientRect()
     const isOnGrip = height > MIN_RESIZABLE_HEIGHT && from.clientY >= bottom - RESIZE_GRIP_PX
