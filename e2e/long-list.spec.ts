@@ -54,7 +54,8 @@ test('a long list renders any position, and keeps it while the calendar is open'
   const fullHeight = await height()
   for (let number = 40; number < 50; number++) await mail.remove(ANN, `Letter ${number}`)
   await expect(page.getByText('1,690 of 1,690 messages')).toBeVisible({ timeout: 20_000 })
-  expect(await height()).toBe(fullHeight - 10 * rowHeight)
+  // Shortly after midnight, the label of a day is among them, which makes the estimated height slightly different.
+  expect(Math.abs((await height()) - (fullHeight - 10 * rowHeight))).toBeLessThan(rowHeight)
   await tavro.close()
   await mail.close()
 })
