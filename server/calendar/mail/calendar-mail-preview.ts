@@ -157,12 +157,14 @@ function withStoredRule(entry: JsonObject, { event }: Partial<StoredMatch> = {})
   return isIncomplete && event?.recurrenceRule ? { ...entry, recurrenceRule: event.recurrenceRule } : entry
 }
 
-/** Stalwart writes the start of the series into a reply for one occurrence, which may have been deleted since. */
-function withOccurrenceTime(reply: JsonObject, { event, series }: Partial<StoredMatch> = {}): JsonObject {
+/**
+ * Returns a reply with the time that the guest has answered, which the organizer may have changed since. For an
+ * occurrence that wasn't moved before, Stalwart writes the start of the series.
+ */
+function withOccurrenceTime(reply: JsonObject, { series }: Partial<StoredMatch> = {}): JsonObject {
   const { recurrenceId, recurrenceIdTimeZone, start } = reply
-  if (!recurrenceId) return reply
-  if (event) return withTimeOf(reply, event)
-  return start === series?.start ? { ...reply, start: recurrenceId, timeZone: recurrenceIdTimeZone } : reply
+  const isUnmoved = recurrenceId && (!start || start === series?.start)
+  return isUnmoved ? { ...reply, start: recurrenceId, timeZone: recurrenceIdTimeZone } : reply
 }
 
 /** The series with the time and place of its first occurrence, even if its original first date was changed or deleted. */

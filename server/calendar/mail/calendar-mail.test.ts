@@ -618,6 +618,17 @@ describe.each(servers)('$name', (server) => {
     expect((await preview(receive('REPLY', reply))).items).toMatchObject([{ event: { start: '2032-05-10T10:00:00' } }])
   })
 
+  test('shows when a date was that a guest has declined, although the organizer has moved it since', async () => {
+    const uid = crypto.randomUUID()
+    const date = (day: string) => vevent(uid, ['RECURRENCE-ID;TZID=Europe/Berlin:20320510T100000'], `${day}T10:00:00`)
+    await add(receive('REQUEST', [...vevent(uid, [weekly]), ...date('2032-05-12')]))
+    for (const [sent, start] of [
+      ['2032-05-03', '2032-05-10T10:00:00'],
+      ['2032-05-11', '2032-05-11T10:00:00'],
+    ] as const)
+      expect((await preview(receive('REPLY', date(sent)))).items).toMatchObject([{ event: { start } }])
+  })
+
   test.each(['CANCEL', 'REPLY'])('shows that a %s without a rule is about a whole series', async (method) => {
     const uid = crypto.randomUUID()
     await add(receive('REQUEST', vevent(uid, [weekly])))
