@@ -1,6 +1,7 @@
 import { truncateToBytes } from '../../shared/lib/plain-text.ts'
 import type { MailMessage } from '../api/message.ts'
 import { CROSSED_OUT } from '../safe-html/crossed-out-text.ts'
+import { collapseBlankLines } from '../safe-html/html-text.ts'
 import { htmlToPlainText } from '../safe-html/message-text.ts'
 import { sanitizeText } from '../safe-html/sanitize-text.ts'
 import { isRightToLeft } from '../safe-html/text-direction.ts'
@@ -63,7 +64,9 @@ const GAP = /\S\t\t/
  * no gap where a merged cell continues, so that the next cells are in the wrong column.
  */
 function bodyText({ body, html }: MailMessage): string {
-  const plain = body.join('\n\n')
+  const text = body.join('\n\n')
+  // Where people press Enter twice in a formatted message, its plain text has three empty lines.
+  const plain = html ? collapseBlankLines(text) : text
   const formatted = html ? sanitizeText(htmlToPlainText(html)) : ''
   if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
   const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]

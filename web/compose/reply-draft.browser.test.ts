@@ -219,6 +219,11 @@ test.each([
   expect(reply('forward', { body: [plain], html }).draft.body).toMatch(new RegExp(`\n${RegExp.escape(text)}$`))
 })
 
+test('an empty paragraph of a formatted message is quoted as one empty line', () => {
+  const formatted = { body: ['Hi Ben,\n\n\n\nsee you'], html: '<p>Hi Ben,</p><p><br></p><p>see you</p>' }
+  expect(reply('reply', formatted).draft.body).toMatch(/> Hi Ben,\n> \n> see you$/)
+})
+
 test('a timetable from Outlook keeps its columns beside merged cells', () => {
   const html = '<table><tr><td>10:00<td rowspan=2>Workshop<td>Law<tr><td>11:00<td>Money</table>'
   const { draft } = reply('forward', { body: ['10:00\t Workshop\t Law\t \n11:00\t Money\t '], html })
