@@ -65,8 +65,9 @@ const GAP = /\S\t\t/
  */
 function bodyText({ body, html }: MailMessage): string {
   const text = body.join('\n\n')
-  // Where people press Enter twice in a formatted message, its plain text has three empty lines.
-  const plain = html ? collapseBlankLines(text) : text
+  // Where people press Enter twice in a formatted message, its plain text has three empty lines. Outlook writes a space
+  // into the second one.
+  const plain = html ? collapseBlankLines(text.replace(/^[^\S\n]+$/gm, '')) : text
   const formatted = html ? sanitizeText(htmlToPlainText(html)) : ''
   if (formatted.includes(CROSSED_OUT) && !plain.includes(CROSSED_OUT)) return formatted
   const [plainWords, htmlWords] = [wordsOf(plain), wordsOf(formatted)]

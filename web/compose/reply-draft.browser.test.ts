@@ -220,7 +220,7 @@ test.each([
 })
 
 test('an empty paragraph of a formatted message is quoted as one empty line', () => {
-  const formatted = { body: ['Hi Ben,\n\n\n\nsee you'], html: '<p>Hi Ben,</p><p><br></p><p>see you</p>' }
+  const formatted = { body: ['Hi Ben,\n\n\u00a0\n\nsee you'], html: '<p>Hi Ben,</p><p>&nbsp;</p><p>see you</p>' }
   expect(reply('reply', formatted).draft.body).toMatch(/> Hi Ben,\n> \n> see you$/)
 })
 
