@@ -86,6 +86,8 @@ test("uses its own messages for responses that don't come from the local API", a
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 500, code: 'REQUEST_FAILED' })
   mockResponse(200, '', 'text/html')
   await expect(apiGetJson('config')).rejects.toMatchObject({ status: 503, code: 'NOT_CONFIGURED' })
+  mockResponse(502, '', 'text/html')
+  await expect(apiGetJson('config')).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
   vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
   await expect(apiGetJson('mailboxes?connectionId=c1')).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
   expect(notices).toEqual(['c1 undefined unavailable'])

@@ -68,8 +68,10 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   const start = response.headers.get('x-tavro-start')
   // A proxy or a network's sign-in page can report its own errors. But only Tavro can report a success or an expired
   // session.
-  if (isForeignResponse(start) && !isJson(response) && (response.ok || response.status === 401))
-    throw connectionError(path, undefined, signal)
+  const isForeign = isForeignResponse(start) && (response.ok || response.status === 401)
+  // While Tavro restarts, its reverse proxy responds with status 502.
+  const isUnreachable = response.status >= 502
+  if (!isJson(response) && (isForeign || isUnreachable)) throw connectionError(path, undefined, signal)
   noteServerStart(start)
   if (!response.ok) throw await responseError(path, response, options.method !== undefined)
   reportConnectionHealth(path, 'ready')
