@@ -280,7 +280,7 @@ test('a page of a PDF is printed to its end, although only its beginning is visi
   await expect.poll(hiddenHeight).toBe(0)
 })
 
-test('details show a whole photo in portrait format, and its name on a small laptop with enlarged text', async ({
+test('photos in portrait format are not cut off at the bottom, nor are their names on a small laptop with enlarged text', async ({
   page,
   tavro,
 }) => {
@@ -288,14 +288,14 @@ test('details show a whole photo in portrait format, and its name on a small lap
   await openFiles(page, tavro)
   await row(page, 'Pond').click()
   await row(page, 'pond-sketch.png').click()
-  const heights = await details(page)
-    .locator('img')
-    .evaluate(async (image: HTMLImageElement) => {
+  for (const place of [row(page, 'pond-sketch.png'), details(page)]) {
+    const heights = await place.locator('img').evaluate(async (image: HTMLImageElement) => {
       image.src = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="300" height="400"/>`
       await image.decode()
       return [image.clientHeight, image.closest('.file-thumbnail')!.clientHeight]
     })
-  expect(heights[0]).toBe(heights[1])
+    expect(heights[0]).toBe(heights[1])
+  }
   await expect(details(page).getByRole('heading')).toBeInViewport({ ratio: 1 })
 })
 
