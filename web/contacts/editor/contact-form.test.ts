@@ -81,6 +81,8 @@ test('renaming an Apple group also changes the component that phones display', (
 test.each([
   ['Ann Mary Fox', ['Ann Mary', 'Fox']],
   ['Ann Mary van der Merwe', ['Ann Mary', 'van der Merwe']],
+  ["Ann van 't Fox", ['Ann', "van 't Fox"]],
+  ['Ann Degli Fox', ['Ann', 'Degli Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
