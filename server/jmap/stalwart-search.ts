@@ -1,5 +1,5 @@
 import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
-import { romanianSpellings, searchWords } from '../lib/search-words.ts'
+import { indexedAccentSpellings, romanianSpellings, searchWords } from '../lib/search-words.ts'
 
 const PREFIX =
   '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄|i̇lt|İLT)' +
@@ -48,7 +48,8 @@ function extendedConditions(field: string, text: unknown): { field: string; cond
 
 function indexedSpellings(word: string, hasLanguage: boolean): string[] {
   const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? hanSpellings(word) : []
-  return [...new Set([word, ...romanianSpellings(word), ...turkishSpellings(word), ...inOtherTexts])]
+  const otherSpellings = [romanianSpellings, turkishSpellings, indexedAccentSpellings].flatMap((spell) => spell(word))
+  return [...new Set([word, ...otherSpellings, ...inOtherTexts])]
 }
 
 /**

@@ -9,8 +9,9 @@ const SECTION_SPACES = ['\r\n', '\n', '&nbsp;']
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const ACUTE_ACCENT = '\u0301'
-const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
-/** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
+const GREEK_VOWELS = 'αεηιουω'
+const LATIN_VOWELS = 'aeiou'
+/** The accent of a Greek or Spanish word is in one of its last three syllables, which rarely have more vowels than this. */
 const MAX_ACCENT_POSITIONS = 4
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
@@ -45,25 +46,31 @@ export function toTypedText(text: string): string {
  * one has the fewest ASCII characters.
  */
 export function spellings(text: string): string[] {
-  const accented = greekSpellings(toPlainCharacters(text)).flatMap(romanianSpellings)
+  const accented = accentSpellings(toPlainCharacters(text), GREEK_VOWELS).flatMap(romanianSpellings)
   const sections = SECTION_SPACES.map((space) => accented[0]!.replace(/§ (?=\d)/g, `§${space}`))
   return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
 }
 
-/**
- * Returns a text without Greek accents, which capitals don't have and many people don't type, and then with them. If a
- * word was typed without an accent, it can be on any of the last vowels.
- */
-function greekSpellings(text: string): string[] {
-  const plain = withoutGreekAccents(text)
-  if (plain !== text || /\s/.test(text)) return [plain, text]
-  const vowels = [...text.matchAll(/[αεηιουωϊϋ]/giu)].slice(-MAX_ACCENT_POSITIONS)
-  const withAccent = (end: number) => (text.slice(0, end) + ACUTE_ACCENT + text.slice(end)).normalize()
-  return [text, ...vowels.map(({ index }) => withAccent(index + 1))]
+/** Returns a word with and without accents. Stalwart's index takes "Garcia" and "García" for different words. */
+export function indexedAccentSpellings(word: string): string[] {
+  return /^\p{L}+$/u.test(word) ? accentSpellings(word, GREEK_VOWELS + LATIN_VOWELS) : []
 }
 
-function withoutGreekAccents(text: string): string {
-  return text.normalize('NFD').replace(GREEK_ACCENTS, '').normalize()
+/**
+ * Returns a text without the acute accents of these vowels, which capitals often don't have and many people don't type,
+ * and then with them. If a word was typed without an accent, it can be on any of the last vowels.
+ */
+function accentSpellings(text: string, vowels: string): string[] {
+  const plain = withoutAccents(text, vowels)
+  if (plain !== text || /\s/.test(text)) return [plain, text]
+  const positions = [...text.matchAll(new RegExp(`[${vowels}ϊϋ]`, 'giu'))].slice(-MAX_ACCENT_POSITIONS)
+  const withAccent = (end: number) => (text.slice(0, end) + ACUTE_ACCENT + text.slice(end)).normalize()
+  return [text, ...positions.map(({ index }) => withAccent(index + 1))]
+}
+
+function withoutAccents(text: string, vowels: string): string {
+  const accents = new RegExp(`(?<=[${vowels}]\\u0308?)\\u0301`, 'giu')
+  return text.normalize('NFD').replace(accents, '').normalize()
 }
 
 /**
@@ -81,7 +88,7 @@ export function romanianSpellings(text: string): string[] {
 
 /** Returns a text with straight quotes, commas below, "§ 40" instead of "§40", and no Greek accents. */
 export function toPlainSpelling(text: string): string {
-  return withoutGreekAccents(toPlainCharacters(text))
+  return withoutAccents(toPlainCharacters(text), GREEK_VOWELS)
 }
 
 function toPlainCharacters(text: string): string {
