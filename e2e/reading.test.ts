@@ -103,7 +103,7 @@ const subjects = [
   'Flight to 東京',
   '契 約書 の件',
   '新年 会 のお知らせ',
-  'GARCÍA Y NUÑEZ',
+  'GARCÍA, NUÑEZ Y MÜLLER',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -188,7 +188,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['東京', 8],
     ['契約書', 9],
     ['新年会', 10],
-    ['garcia Núñez', 11],
+    ['garcia Núñez muller', 11],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

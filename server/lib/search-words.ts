@@ -9,6 +9,7 @@ const SECTION_SPACES = ['\r\n', '\n', '&nbsp;']
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const ACUTE_ACCENT = '\u0301'
+const DIAERESIS = '\u0308'
 const GREEK_VOWELS = 'αεηιουω'
 const LATIN_VOWELS = 'aeiou'
 /** The accent of a Greek or Spanish word is in one of its last three syllables, which rarely have more vowels than this. */
@@ -51,25 +52,29 @@ export function spellings(text: string): string[] {
   return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
 }
 
-/** Returns a word with and without accents. Stalwart's index takes "Garcia" and "García" for different words. */
+/**
+ * Returns a word with and without accents. Stalwart's index takes "Garcia" and "García" for different words, and "Muller"
+ * and "Müller".
+ */
 export function indexedAccentSpellings(word: string): string[] {
-  return /^\p{L}+$/u.test(word) ? accentSpellings(word, GREEK_VOWELS + LATIN_VOWELS) : []
+  if (!/^\p{L}+$/u.test(word)) return []
+  return [...accentSpellings(word, GREEK_VOWELS + LATIN_VOWELS), ...accentSpellings(word, LATIN_VOWELS, DIAERESIS)]
 }
 
 /**
- * Returns a text without the acute accents of these vowels, which capitals often don't have and many people don't type,
- * and then with them. If a word was typed without an accent, it can be on any of the last vowels.
+ * Returns a text without an accent on these vowels, which capitals often don't have and many people don't type, and then
+ * with it. If a word was typed without the accent, it can be on any of the last vowels.
  */
-function accentSpellings(text: string, vowels: string): string[] {
-  const plain = withoutAccents(text, vowels)
+function accentSpellings(text: string, vowels: string, accent = ACUTE_ACCENT): string[] {
+  const plain = withoutAccents(text, vowels, accent)
   if (plain !== text || /\s/.test(text)) return [plain, text]
   const positions = [...text.matchAll(new RegExp(`[${vowels}ϊϋ]`, 'giu'))].slice(-MAX_ACCENT_POSITIONS)
-  const withAccent = (end: number) => (text.slice(0, end) + ACUTE_ACCENT + text.slice(end)).normalize()
+  const withAccent = (end: number) => (text.slice(0, end) + accent + text.slice(end)).normalize()
   return [text, ...positions.map(({ index }) => withAccent(index + 1))]
 }
 
-function withoutAccents(text: string, vowels: string): string {
-  const accents = new RegExp(`(?<=[${vowels}]\\u0308?)\\u0301`, 'giu')
+function withoutAccents(text: string, vowels: string, accent = ACUTE_ACCENT): string {
+  const accents = new RegExp(`(?<=[${vowels}]${DIAERESIS}?)${accent}`, 'giu')
   return text.normalize('NFD').replace(accents, '').normalize()
 }
 
