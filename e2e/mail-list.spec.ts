@@ -115,6 +115,7 @@ test('a message opened under "Unread" stays until the next one is opened', {
   await page.getByText('Letter 1302').click()
   await expect(page.getByRole('heading', { name: 'Letter 1302' })).toBeVisible()
   await expect(page.locator('.unread-count')).toHaveText('2 unread')
+  await expect(rows.getByRole('img', { name: 'Unread' })).toHaveCount(2)
   await expect(page.locator('.list-footer')).toContainText('2 of 2 messages')
   await mail.deliver(ANN, messageSource(1304))
   await expect(rows).toHaveCount(4, { timeout: 20_000 })

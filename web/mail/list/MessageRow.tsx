@@ -83,7 +83,8 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
       onContextMenu={contextMenu}
     >
       {selectable && <RowCheck message={message} checked={checked} />}
-      {unread && <span className="unread-dot" />}
+      {/* Screen readers that read the list line by line skip the description of the row. */}
+      {unread && <span className="unread-dot" role="img" aria-label="Unread" />}
       <span className="row-sender">
         <span dir="auto">{people}</span>
         {count > 0 && (
