@@ -60,6 +60,8 @@ export function recipients(
   const to = unused(writers)
   // A reply to the user's own message goes to its recipients.
   if (mode === 'reply-all' || to.length === 0) to.push(...unused(addresses.to))
+  // A newsletter can ask for replies to somebody who also receives it.
+  if (to.length === 0) to.push(...unused(addresses.from))
   const cc = mode === 'reply-all' ? unused(addresses.cc) : []
   const hasOthers = to.length + cc.length > 0
   // A message to all parents of a class, for example, is only sent to Bcc. "Reply all" reaches the same people.

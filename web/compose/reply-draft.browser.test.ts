@@ -120,6 +120,7 @@ test('a copy of a draft from another program has all of its text, recipients and
 test.each([
   ['reply', { from: ['me@tavro.test'], to: ['ann@far.test'] }, { to: 'ann@far.test', cc: '', identityId: 'me' }],
   ['reply', { from: ['me@tavro.test'] }, { to: 'me@tavro.test', cc: '', identityId: 'me' }],
+  ['reply', { replyTo: ['me@tavro.test'] }, { to: 'mara@far.test' }],
   ['reply-all', { from: ['me@tavro.test'], cc: ['ann@far.test'] }, { to: '', cc: 'ann@far.test' }],
   [
     'reply-all',
