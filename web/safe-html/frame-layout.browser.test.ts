@@ -66,6 +66,14 @@ test('reflows a newsletter in a narrow pane, can show its actual size, and gives
   }
 })
 
+test('a long link does not change the layout of a message that fits', async () => {
+  const { body } = await show(
+    `<table role="presentation"><tr><td><table role="presentation" width="120"><tr><td>Confirm</td></tr></table>
+      <p>https://beekeepers.test/${'a1b2c3d4'.repeat(12)}</p></td></tr></table>`,
+  )
+  expect(body.querySelector('table table')!.getBoundingClientRect().width).toBe(120)
+})
+
 test('the text is copied in dark colors, and then shown in light ones again', async () => {
   const { body } = await show('<p>Hello <a href="https://a.test/">you</a></p>')
   const field = document.createElement('div')

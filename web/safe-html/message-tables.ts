@@ -29,6 +29,8 @@ const HEADINGS = 'h1, h2, h3, h4, h5, h6'
 const BLOCKS = 'div, p, h1, h2, h3, h4, h5, h6, li, td, th, blockquote, dd, dt, pre'
 
 const MIN_CELL_WIDTH = 160
+/** Lines with more characters are long enough to read, even if each has only a part of a long link. */
+const MAX_NARROW_LINE = 20
 /** Wide data tables wrap their text before they are scaled down further than this. */
 const MIN_SCALE = 0.5
 
@@ -238,7 +240,8 @@ function hasNarrowText(cell: HTMLElement): boolean {
     const text = collapse(nodes.map((node) => node.data).join(''))
     if (text.length < 12) return false
     const lines = countLines(nodes)
-    return lines >= 2 && (lines >= 0.75 * text.split(' ').length || (lines >= 4 && text.length / lines < 9))
+    if (lines < 2 || text.length / lines > MAX_NARROW_LINE) return false
+    return lines >= 0.75 * text.split(' ').length || (lines >= 4 && text.length / lines < 9)
   })
 }
 
