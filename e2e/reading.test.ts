@@ -104,6 +104,7 @@ const subjects = [
   '契 約書 の件',
   '新年 会 のお知らせ',
   'GARCÍA, NUÑEZ Y MÜLLER',
+  'Echéance de Jérôme et François',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -189,6 +190,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['契約書', 9],
     ['新年会', 10],
     ['garcia Núñez muller', 11],
+    ['échéance jerome francois', 12],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

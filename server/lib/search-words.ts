@@ -9,11 +9,21 @@ const SECTION_SPACES = ['\r\n', '\n', '&nbsp;']
 const COMMA_BELOW = '\u0326'
 const CEDILLA = '\u0327'
 const ACUTE_ACCENT = '\u0301'
-const DIAERESIS = '\u0308'
-const GREEK_VOWELS = 'αεηιουω'
-const LATIN_VOWELS = 'aeiou'
-/** The accent of a Greek or Spanish word is in one of its last three syllables, which rarely have more vowels than this. */
+const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
+/** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
 const MAX_ACCENT_POSITIONS = 4
+const LATIN_ACUTES = /(?<=[aeiou])\u0301/giu
+const LATIN_ACCENTS = /(?<=[aceinou])[\u0300-\u0303\u0308\u0327]/giu
+/** Letters that people type without their accents, as in "francois", "garcia" and "muller". */
+const ACCENTED_LETTERS: Record<string, string> = {
+  a: 'áàâãä',
+  c: 'ç',
+  e: 'éèêë',
+  i: 'íîï',
+  n: 'ñ',
+  o: 'óôõö',
+  u: 'úûü',
+}
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -47,34 +57,45 @@ export function toTypedText(text: string): string {
  * one has the fewest ASCII characters.
  */
 export function spellings(text: string): string[] {
-  const accented = accentSpellings(toPlainCharacters(text), GREEK_VOWELS).flatMap(romanianSpellings)
+  const accented = greekSpellings(toPlainCharacters(text)).flatMap(romanianSpellings)
   const sections = SECTION_SPACES.map((space) => accented[0]!.replace(/§ (?=\d)/g, `§${space}`))
   return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
 }
 
 /**
- * Returns a word with and without accents. Stalwart's index takes "Garcia" and "García" for different words, and "Muller"
- * and "Müller".
+ * Returns a word with and without accents, since Stalwart's index takes "Garcia" and "García" for different words. Most
+ * words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général".
  */
 export function indexedAccentSpellings(word: string): string[] {
   if (!/^\p{L}+$/u.test(word)) return []
-  return [...accentSpellings(word, GREEK_VOWELS + LATIN_VOWELS), ...accentSpellings(word, LATIN_VOWELS, DIAERESIS)]
+  const plain = withoutAccents(word, LATIN_ACCENTS)
+  // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
+  if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
+  const withFrenchAccent = word.replace(/e/i, 'é')
+  return [...greekSpellings(word), withFrenchAccent, ...[word, withFrenchAccent].flatMap(withOneAccent)]
+}
+
+function withOneAccent(word: string): string[] {
+  return [...word].flatMap((letter, index) =>
+    [...(ACCENTED_LETTERS[letter.toLowerCase()] ?? '')].map(
+      (accented) => word.slice(0, index) + accented + word.slice(index + 1),
+    ),
+  )
 }
 
 /**
- * Returns a text without an accent on these vowels, which capitals often don't have and many people don't type, and then
- * with it. If a word was typed without the accent, it can be on any of the last vowels.
+ * Returns a text without Greek accents, which capitals don't have and many people don't type, and then with them. If a
+ * word was typed without an accent, it can be on any of the last vowels.
  */
-function accentSpellings(text: string, vowels: string, accent = ACUTE_ACCENT): string[] {
-  const plain = withoutAccents(text, vowels, accent)
+function greekSpellings(text: string): string[] {
+  const plain = withoutAccents(text, GREEK_ACCENTS)
   if (plain !== text || /\s/.test(text)) return [plain, text]
-  const positions = [...text.matchAll(new RegExp(`[${vowels}ϊϋ]`, 'giu'))].slice(-MAX_ACCENT_POSITIONS)
-  const withAccent = (end: number) => (text.slice(0, end) + accent + text.slice(end)).normalize()
-  return [text, ...positions.map(({ index }) => withAccent(index + 1))]
+  const vowels = [...text.matchAll(/[αεηιουωϊϋ]/giu)].slice(-MAX_ACCENT_POSITIONS)
+  const withAccent = (end: number) => (text.slice(0, end) + ACUTE_ACCENT + text.slice(end)).normalize()
+  return [text, ...vowels.map(({ index }) => withAccent(index + 1))]
 }
 
-function withoutAccents(text: string, vowels: string, accent = ACUTE_ACCENT): string {
-  const accents = new RegExp(`(?<=[${vowels}]${DIAERESIS}?)${accent}`, 'giu')
+function withoutAccents(text: string, accents: RegExp): string {
   return text.normalize('NFD').replace(accents, '').normalize()
 }
 
@@ -93,7 +114,7 @@ export function romanianSpellings(text: string): string[] {
 
 /** Returns a text with straight quotes, commas below, "§ 40" instead of "§40", and no Greek accents. */
 export function toPlainSpelling(text: string): string {
-  return withoutAccents(toPlainCharacters(text), GREEK_VOWELS)
+  return withoutAccents(toPlainCharacters(text), GREEK_ACCENTS)
 }
 
 function toPlainCharacters(text: string): string {
