@@ -105,6 +105,7 @@ const subjects = [
   '新年 会 のお知らせ',
   'GARCÍA, NUÑEZ Y MÜLLER',
   'Echéance de Jérôme et François',
+  'Ključ ima Đorđević, racun stize',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -191,6 +192,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['新年会', 10],
     ['garcia Núñez muller', 11],
     ['échéance jerome francois', 12],
+    ['kljuc djordjevic račun', 13],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -13,16 +13,23 @@ const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
 /** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
 const MAX_ACCENT_POSITIONS = 4
 const LATIN_ACUTES = /(?<=[aeiou])\u0301/giu
-const LATIN_ACCENTS = /(?<=[aceinou])[\u0300-\u0303\u0308\u0327]/giu
-/** Letters that people type without their accents, as in "francois", "garcia" and "muller". */
+const LATIN_ACCENTS = /(?<=[a-z])\p{M}/giu
+/** Letters that people type without their accents, as in "francois", "garcia", "muller" and "kljucevi". */
 const ACCENTED_LETTERS: Record<string, string> = {
-  a: 'áàâãä',
-  c: 'ç',
-  e: 'éèêë',
+  a: 'áàâãäąă',
+  c: 'çčć',
+  d: 'đ',
+  e: 'éèêëęě',
   i: 'íîï',
-  n: 'ñ',
+  l: 'ł',
+  n: 'ñńň',
   o: 'óôõö',
-  u: 'úûü',
+  r: 'ř',
+  s: 'šśș',
+  t: 'ťț',
+  u: 'úûüů',
+  y: 'ý',
+  z: 'žźż',
 }
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
@@ -64,15 +71,16 @@ export function spellings(text: string): string[] {
 
 /**
  * Returns a word with and without accents, since Stalwart's index takes "Garcia" and "García" for different words. Most
- * words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général".
+ * words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général". In Serbian and
+ * Croatian, people type "đ" as "dj".
  */
 export function indexedAccentSpellings(word: string): string[] {
   if (!/^\p{L}+$/u.test(word)) return []
-  const plain = withoutAccents(word, LATIN_ACCENTS)
+  const plain = withoutAccents(word.replace(/đ/giu, 'dj').replace(/ł/giu, 'l'), LATIN_ACCENTS)
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
   if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
-  const withFrenchAccent = word.replace(/e/i, 'é')
-  return [...greekSpellings(word), withFrenchAccent, ...[word, withFrenchAccent].flatMap(withOneAccent)]
+  const forms = [word, word.replace(/e/i, 'é'), word.replace(/dj/gi, 'đ')]
+  return [...greekSpellings(word), ...forms, ...forms.flatMap(withOneAccent)]
 }
 
 function withOneAccent(word: string): string[] {
