@@ -74,6 +74,13 @@ test('a long link does not change the layout of a message that fits', async () =
   expect(body.querySelector('table table')!.getBoundingClientRect().width).toBe(120)
 })
 
+test('keeps the columns of a newsletter next to each other', async () => {
+  const column = '<div style="display: inline-block; width: 50%"><p style="font-size: 14px">News</p></div>'
+  const { body } = await show(`<div style="font-size: 0">${column}\n${column}</div>`)
+  const [first, second] = [...body.querySelectorAll('p')].map((text) => text.getBoundingClientRect().top)
+  expect(second).toBe(first)
+})
+
 test('the text is copied in dark colors, and then shown in light ones again', async () => {
   const { body } = await show('<p>Hello <a href="https://a.test/">you</a></p>')
   const field = document.createElement('div')

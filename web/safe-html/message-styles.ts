@@ -178,6 +178,7 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   removeHiddenElements(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
+    if (isZero(element.style.fontSize)) removeSpaces(element)
     rebuildStyle(element, keepColors, scale)
     filterAttribute(
       element,
@@ -190,6 +191,14 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   if (!fragment.querySelector(DEEPLY_NESTED)) return sheet
   for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
   return sheet.replaceAll(/display: inline-block[^;]*;/g, '')
+}
+
+/**
+ * Newsletters put columns next to each other in an element with a font size of 0, so that the spaces between them take
+ * no room. The filtered styles don't have this font size, so the last column would move to the next line.
+ */
+function removeSpaces({ childNodes }: HTMLElement): void {
+  for (const node of [...childNodes]) if (node instanceof Text && /^[ \t\r\n]*$/.test(node.data)) node.remove()
 }
 
 /** Chromium crashes if a few hundred inline blocks are nested. */
