@@ -20,11 +20,18 @@ export function toIndexedSubject(text: string): string {
 const FIELDS_WITH_LANGUAGE = ['text', 'subject', 'body', 'title', 'description', 'location']
 const FIELDS = [...FIELDS_WITH_LANGUAGE, 'from', 'to', 'cc', 'bcc']
 
+/**
+ * Stalwart looks for each text in seven fields. If it uses OpenSearch for its index, that rejects searches with more than
+ * 1,024 conditions.
+ */
+const MAX_SPELLINGS = 140
+
 /** Extends the text conditions of a filter so that Stalwart finds all spellings that its index has for a word. */
-export function withIndexedSpellings(filter: unknown): unknown {
+export function withIndexedSpellings(filter: unknown, maxPerWord = MAX_SPELLINGS / countWords(filter)): unknown {
   if (!isObject(filter)) return filter
-  if (Array.isArray(filter.conditions)) return { ...filter, conditions: filter.conditions.map(withIndexedSpellings) }
-  const extended = FIELDS.flatMap((field) => extendedConditions(field, filter[field]))
+  if (Array.isArray(filter.conditions))
+    return { ...filter, conditions: filter.conditions.map((each) => withIndexedSpellings(each, maxPerWord)) }
+  const extended = FIELDS.flatMap((field) => extendedConditions(field, filter[field], maxPerWord))
   if (extended.length === 0) return filter
   const extendedFields = new Set(extended.map(({ field }) => field))
   const others = Object.entries(filter).filter(([field]) => !extendedFields.has(field))
@@ -35,10 +42,22 @@ export function withIndexedSpellings(filter: unknown): unknown {
   }
 }
 
+function countWords(filter: unknown): number {
+  if (!isObject(filter)) return 0
+  if (Array.isArray(filter.conditions)) return filter.conditions.reduce((sum, each) => sum + countWords(each), 0)
+  return FIELDS.flatMap((field) => wordsOf(filter[field])).length
+}
+
+const wordsOf = (text: unknown) => (isNonEmptyString(text) ? searchWords(text) : [])
+
 /** Returns a condition for each word of a text, or none if each word has only one spelling. */
-function extendedConditions(field: string, text: unknown): { field: string; condition: JsonObject }[] {
-  if (!isNonEmptyString(text)) return []
-  const words = searchWords(text).map((word) => indexedSpellings(word, FIELDS_WITH_LANGUAGE.includes(field)))
+function extendedConditions(
+  field: string,
+  text: unknown,
+  maxPerWord: number,
+): { field: string; condition: JsonObject }[] {
+  const hasLanguage = FIELDS_WITH_LANGUAGE.includes(field)
+  const words = wordsOf(text).map((word) => indexedSpellings(word, hasLanguage).slice(0, Math.max(1, maxPerWord)))
   if (words.every(({ length }) => length === 1)) return []
   return words.map((spellings) => {
     const conditions = spellings.map((spelling) => ({ [field]: spelling }))

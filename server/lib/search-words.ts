@@ -13,23 +13,23 @@ const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
 /** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
 const MAX_ACCENT_POSITIONS = 4
 const LATIN_ACUTES = /(?<=[aeiou])\u0301/giu
-const LATIN_ACCENTS = /(?<=[a-z])\p{M}/giu
+const LATIN_ACCENTS = /(?<=[a-z])\p{M}+/giu
 /** Letters that people type without their accents, as in "francois", "garcia", "muller" and "kljucevi". */
 const ACCENTED_LETTERS: Record<string, string> = {
-  a: 'áàâãäąă',
+  a: 'áäàãâąă',
   c: 'çčć',
   d: 'đ',
   e: 'éèêëęě',
   i: 'íîï',
   l: 'ł',
   n: 'ñńň',
-  o: 'óôõö',
+  o: 'óöôõ',
   r: 'ř',
   s: 'šśș',
-  t: 'ťț',
-  u: 'úûüů',
+  t: 'țť',
+  u: 'úüûů',
   y: 'ý',
-  z: 'žźż',
+  z: 'žżź',
 }
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
@@ -80,15 +80,20 @@ export function indexedAccentSpellings(word: string): string[] {
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
   if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
   const forms = [word, word.replace(/e/i, 'é'), word.replace(/dj/gi, 'đ')]
-  return [...greekSpellings(word), ...forms, ...forms.flatMap(withOneAccent)]
+  return [...greekSpellings(word), ...forms, ...withOneAccent(forms)]
 }
 
-function withOneAccent(word: string): string[] {
-  return [...word].flatMap((letter, index) =>
-    [...(ACCENTED_LETTERS[letter.toLowerCase()] ?? '')].map(
-      (accented) => word.slice(0, index) + accented + word.slice(index + 1),
+/** Returns the words with one more accent. Those with the most common accent of a letter come first. */
+function withOneAccent(words: string[]): string[] {
+  const spellings = words.flatMap((word) =>
+    [...word].flatMap((letter, index) =>
+      [...(ACCENTED_LETTERS[letter.toLowerCase()] ?? '')].map((accented, rank) => ({
+        rank,
+        spelling: word.slice(0, index) + accented + word.slice(index + 1),
+      })),
     ),
   )
+  return spellings.sort((a, b) => a.rank - b.rank).map(({ spelling }) => spelling)
 }
 
 /**
