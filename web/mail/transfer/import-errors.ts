@@ -7,9 +7,8 @@ const TEMPORARY_ERRORS = [
   'FILE_TRANSFER_BUSY',
   'CONNECTION_FAILED',
   'IMPORT_CHECK_CONTINUE',
-  // While Tavro restarts, first it and then its reverse proxy reject requests.
+  // Tavro rejects requests before it restarts.
   'CAPACITY',
-  'REQUEST_FAILED',
 ]
 const TEMPORARY_ERROR_DELAY_MS = 10_000
 export const FALLBACK_ERROR = 'This operation could not be completed.'

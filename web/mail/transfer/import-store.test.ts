@@ -61,9 +61,9 @@ test('imports all selected messages after one confirmation, in spite of temporar
   const busy = new ApiError(429, 'FILE_TRANSFER_BUSY', 'Busy.')
   const bad = new ApiError(400, 'INVALID_IMPORT_MIME', 'No email.')
   const connectionError = new ApiError(503, 'CONNECTION_FAILED', 'No connection.')
-  const restarting = [new ApiError(503, 'CAPACITY', 'Try later.'), new ApiError(502, 'REQUEST_FAILED', 'Failed.')]
+  const restarting = new ApiError(503, 'CAPACITY', 'Try later.')
   const first = Array.from({ length: 120 }, () => undefined)
-  const errors = [...first, busy, bad, connectionError, ...restarting]
+  const errors = [...first, busy, bad, connectionError, restarting]
   const { store, clock, uploaded, api } = await createStore(errors, 250)
   const finished = async () => {
     await clock.advance(20_000)
