@@ -75,7 +75,8 @@ export function spellings(text: string): string[] {
  * Croatian, people type "đ" as "dj".
  */
 export function indexedAccentSpellings(word: string): string[] {
-  if (!/^\p{L}+$/u.test(word)) return []
+  // Phrases, addresses and numbers stay as they are.
+  if (!/^\p{L}[\p{L}'’-]*[.,]?$/u.test(word)) return []
   const plain = withoutAccents(word.replace(/đ/giu, 'dj').replace(/ł/giu, 'l'), LATIN_ACCENTS)
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
   if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
