@@ -74,9 +74,13 @@ test('a long link does not change the layout of a message that fits', async () =
   expect(body.querySelector('table table')!.getBoundingClientRect().width).toBe(120)
 })
 
-test('keeps the columns of a newsletter next to each other', async () => {
-  const column = '<div style="display: inline-block; width: 50%"><p style="font-size: 14px">News</p></div>'
-  const { body } = await show(`<div style="font-size: 0">${column}\n${column}</div>`)
+const COLUMN = '<div style="display: inline-block; width: 50%"><p style="font-size: 14px">News</p></div>'
+
+test.each([
+  ['inline blocks', `<div style="font-size: 0">${COLUMN}\n${COLUMN}</div>`],
+  ['tables', '<table align="left"><tr><td><p>News</p></table><table align="right"><tr><td><p>News</p></table>'],
+])('keeps the columns of a newsletter next to each other: %s', async (_, html) => {
+  const { body } = await show(html)
   const [first, second] = [...body.querySelectorAll('p')].map((text) => text.getBoundingClientRect().top)
   expect(second).toBe(first)
 })

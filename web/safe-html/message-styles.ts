@@ -177,6 +177,9 @@ function isZero(value: string): boolean {
 export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = false, scale = 1): string {
   removeHiddenElements(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
+  const columns = [...fragment.querySelectorAll<HTMLTableElement>(COLUMNS)].map(
+    (table) => [table, table.align] as const,
+  )
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     if (isZero(element.style.fontSize)) removeSpaces(element)
     rebuildStyle(element, keepColors, scale)
@@ -188,10 +191,17 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
     filterAttribute(element, 'class', (names) => /^[a-z0-9_ -]{1,512}$/i.test(names))
     filterAttribute(element, 'id', (id) => /^[\p{L}\p{Nd}_:.~-]{1,512}$/u.test(id))
   }
-  if (!fragment.querySelector(DEEPLY_NESTED)) return sheet
+  if (!fragment.querySelector(DEEPLY_NESTED)) {
+    for (const [table, side] of columns) table.style.float = side
+    return sheet
+  }
   for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
   return sheet.replaceAll(/display: inline-block[^;]*;/g, '')
 }
+
+const ALIGNED = 'table:is([align="left" i], [align="right" i])'
+/** Newsletters also make columns of tables that follow each other. Other tables shouldn't have text next to them. */
+const COLUMNS = `${ALIGNED}:has(+ ${ALIGNED}), ${ALIGNED} + ${ALIGNED}`
 
 /**
  * Newsletters put columns next to each other in an element with a font size of 0, so that the spaces between them take
