@@ -197,6 +197,17 @@ test.each([
     '<ol start="3"><li><p>Rent</p><p>3.1 Due</p><p>(a) monthly</p></li><li>Boats<ol start="3" type="a"><li>red</li><li>blue</li></ol><ol start="2" type="i"><li>new</li></ol></li></ol>',
   ],
   [
+    'a contract in Word with lists below labels',
+    [
+      ['level1', '1.1.', 'Rent'],
+      ['level2', 'a)', 'monthly'],
+      ['level2', 'b)', 'in advance'],
+    ]
+      .map(wordLine)
+      .join(''),
+    '<p>1.1. Rent</p><ol type="a"><li>monthly</li><li>in advance</li></ol>',
+  ],
+  [
     'a lettered list in Google Docs',
     `<ol start="3"><li style="list-style-type:lower-alpha"><p>m<span style="vertical-align:super">2</span></p></li><ol>
     <li style="list-style-type:upper-roman"><p>b</p></li></ol><li style="list-style-type:lower-alpha"><p>c</p></li></ol>`,

@@ -21,24 +21,25 @@ interface Numbering {
  */
 export function makeWordLists(fragment: DocumentFragment): void {
   // The lists that the next paragraph can continue, the outermost first.
-  let openLists: Element[] = []
+  let openLists: { list: Element; level: number }[] = []
   for (const line of fragment.querySelectorAll<HTMLElement>(LINES)) {
     const level = Number(/mso-list:[^;]*level(\d)/i.exec(line.getAttribute('style')!)?.[1])
     const marker = line.querySelector(MARKER)
     if (!level || !marker) continue
-    if (line.previousElementSibling !== openLists[0]) openLists = []
-    const depth = Math.min(level - 1, openLists.length)
-    const parentItem = openLists[depth - 1]?.lastElementChild
+    if (line.previousElementSibling !== openLists[0]?.list) openLists = []
+    // Levels can be missing, since the items of some have labels and become paragraphs.
+    const outerLists = openLists.filter((outer) => outer.level < level)
+    const parentItem = outerLists.at(-1)?.list.lastElementChild
+    let list = openLists.find((open) => open.level === level)?.list
     const label = marker.textContent.trim()
-    const numbering = numberingOf(label, openLists[depth])
+    const numbering = numberingOf(label, list)
     marker.remove()
     if (!numbering && LABEL.test(label)) {
       line.prepend(`${label} `)
       parentItem?.append(line)
-      openLists = openLists.slice(0, depth)
+      openLists = outerLists
       continue
     }
-    let list = openLists[depth]
     if (!list || !isContinuedBy(list, numbering)) {
       list = newList(line, numbering)
       if (parentItem) parentItem.append(list)
@@ -47,7 +48,7 @@ export function makeWordLists(fragment: DocumentFragment): void {
     const item = line.ownerDocument.createElement('li')
     item.append(line)
     list.append(item)
-    openLists = [...openLists.slice(0, depth), list]
+    openLists = [...outerLists, { list, level }]
   }
 }
 
