@@ -83,6 +83,7 @@ test.each([
   ['Ann Mary van der Merwe', ['Ann Mary', 'van der Merwe']],
   ["Ann van 't Fox", ['Ann', "van 't Fox"]],
   ['Ann Degli Fox', ['Ann', 'Degli Fox']],
+  ['Ann Ní Fox', ['Ann', 'Ní Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
