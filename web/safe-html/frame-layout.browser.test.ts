@@ -74,11 +74,13 @@ test('a long link does not change the layout of a message that fits', async () =
   expect(body.querySelector('table table')!.getBoundingClientRect().width).toBe(120)
 })
 
+const ICON = '<table align="left" style="float: none; display: inline-table"><tr><td><p>News</p></table>'
 const COLUMN = '<div style="display: inline-block; width: 50%"><p style="font-size: 14px">News</p></div>'
 
 test.each([
   ['inline blocks', `<div style="font-size: 0">${COLUMN}\n${COLUMN}</div>`],
   ['tables', '<table align="left"><tr><td><p>News</p></table><table align="right"><tr><td><p>News</p></table>'],
+  ['inline tables', ICON + ICON],
 ])('keeps the columns of a newsletter next to each other: %s', async (_, html) => {
   const { body } = await show(html)
   const [first, second] = [...body.querySelectorAll('p')].map((text) => text.getBoundingClientRect().top)
@@ -210,7 +212,7 @@ test.each([
   ['a single row with a huge number of columns', () => `<table><tr>${'<td colspan="99">a</td>'.repeat(9_000)}`],
   [
     'nested buttons',
-    () => `<style>b { display: inline-block !important }</style>${'<i style="display: inline-block"><b>'.repeat(250)}a`,
+    () => `<style>b { display: inline-block !important }</style>${'<i style="display: inline-table"><b>'.repeat(250)}a`,
   ],
   ['many tables', () => '<table role="presentation" width="640"><tr><td><p>Hello</p></td></tr></table>'.repeat(4_000)],
   [

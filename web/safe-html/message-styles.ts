@@ -8,7 +8,7 @@ const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
   'list-style-type': /^[a-z-]{3,30}$/,
   direction: /^(?:ltr|rtl)$/,
   'border-collapse': /^(?:collapse|separate)$/,
-  display: /^(?:block|inline|inline-block|table|table-row|table-cell)$/,
+  display: /^(?:block|inline|inline-block|inline-table|table|table-row|table-cell)$/,
 }
 
 const SIDES = ['top', 'right', 'bottom', 'left']
@@ -178,7 +178,7 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
   removeHiddenElements(fragment)
   const sheet = filterStyleSheets(fragment, keepColors, scale)
   const columns = [...fragment.querySelectorAll<HTMLTableElement>(COLUMNS)].map(
-    (table) => [table, table.align] as const,
+    (table) => [table, table.style.float || table.align] as const,
   )
   for (const element of fragment.querySelectorAll<HTMLElement>('*')) {
     if (isZero(element.style.fontSize)) removeSpaces(element)
@@ -195,12 +195,16 @@ export function sanitizeMessageStyles(fragment: DocumentFragment, keepColors = f
     for (const [table, side] of columns) table.style.float = side
     return sheet
   }
-  for (const element of fragment.querySelectorAll<HTMLElement>('[style*="inline-block"]')) element.style.display = ''
-  return sheet.replaceAll(/display: inline-block[^;]*;/g, '')
+  for (const element of fragment.querySelectorAll<HTMLElement>('[style*="display: inline-"]'))
+    element.style.display = ''
+  return sheet.replaceAll(/display: inline-[^;]*;/g, '')
 }
 
 const ALIGNED = 'table:is([align="left" i], [align="right" i])'
-/** Newsletters also make columns of tables that follow each other. Other tables shouldn't have text next to them. */
+/**
+ * Newsletters also make columns of tables that follow each other, unless these have a `float` of their own. Other tables
+ * shouldn't have text next to them.
+ */
 const COLUMNS = `${ALIGNED}:has(+ ${ALIGNED}), ${ALIGNED} + ${ALIGNED}`
 
 /**
