@@ -23,6 +23,8 @@ for (const [name, start] of Object.entries(engines)) {
     const hostLog = join(directory, 'hosts')
     Object.assign(process.env, { MOZ_LOG: 'sync,nsHostResolver:5', MOZ_LOG_FILE: hostLog })
     const { calendars } = mail.account(MIRA)
+    const longName = 'Offers of all carpenters in the valley for the new roof of the boathouse at the pond'
+    mail.account(MIRA).mailboxAt(longName)
     const page = new DrivenPage(await start())
     try {
       await page.open(tavro.url)
@@ -40,6 +42,8 @@ for (const [name, start] of Object.entries(engines)) {
       await page.press(F6)
       expect(await page.run(() => document.activeElement?.matches(':focus-visible'))).toBe(true)
       await page.click('button', 'Move')
+      await page.click('option', longName)
+      expect(await page.run(findSidewaysScrollers)).toEqual([])
       await page.click('option', 'Travel')
       await page.click('button', 'Move message')
       await expect.poll(async () => String(await sampleServer.messagesIn(MIRA, 'Travel'))).toContain(subject)
