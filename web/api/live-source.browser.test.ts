@@ -90,3 +90,10 @@ test('keeps the name of an attachment, and rejects media types that a browser co
   serve({ attachment: bytes('application/pdf') })
   await expect(source.attachment?.('m', '2')).rejects.toThrow('The attachment could not be downloaded.')
 })
+
+test('reports an interrupted attachment as a connection failure, so that its preview is loaded again', async () => {
+  const broken = new ReadableStream({ pull: (controller) => controller.error(new TypeError('network error')) })
+  serve({ attachment: new Response(broken, { headers: { 'content-type': 'application/octet-stream' } }) })
+  const failed = createLiveSource(session, 'a').attachment?.('m', '2')
+  await expect(failed).rejects.toMatchObject({ code: 'CONNECTION_FAILED' })
+})

@@ -47,7 +47,14 @@ export function messageFiles(session: PublicSession, accountId: string) {
 async function readFetchedFile(response: Response, errorText: string): Promise<FetchedFile> {
   if (response.headers.get('content-type') !== 'application/octet-stream') throw new Error(errorText)
   const [, name] = /filename\*=UTF-8''([^;]+)/i.exec(response.headers.get('content-disposition') ?? '') ?? []
-  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await response.blob() }
+  return { name: name ? decodeURIComponent(name) : 'Attachment', blob: await readBlob(response) }
+}
+
+/** Unlike `response.blob()`, this throws the error of an interrupted response. */
+async function readBlob({ body }: Response): Promise<Blob> {
+  const chunks: Uint8Array<ArrayBuffer>[] = []
+  await body?.pipeTo(new WritableStream({ write: (chunk) => void chunks.push(chunk) }))
+  return new Blob(chunks)
 }
 
 function isDownload(value: unknown): value is PreparedDownload {

@@ -74,8 +74,29 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
   if (!isJson(response) && (isForeign || isUnreachable)) throw connectionError(path, undefined, signal)
   noteServerStart(start)
   if (!response.ok) throw await responseError(path, response, options.method !== undefined)
+  const watched = timeout?.watch(response) ?? response
+  if (!isJson(response)) return withConnectionErrors(path, watched, signal)
   reportConnectionHealth(path, 'ready')
-  return timeout?.watch(response) ?? response
+  return watched
+}
+
+/** Returns a file with a body that reports an interruption in the same way as a missing response. */
+function withConnectionErrors(path: string, response: Response, signal?: AbortSignal): Response {
+  const reader = response.body?.getReader()
+  if (!reader) return response
+  const body = new ReadableStream<Uint8Array<ArrayBuffer>>({
+    async pull(controller) {
+      const { value } = await reader.read().catch((error: unknown) => {
+        throw connectionError(path, error, signal)
+      })
+      if (value) return controller.enqueue(value)
+      // Only now, so that a file that never arrives completely isn't requested again and again.
+      reportConnectionHealth(path, 'ready')
+      controller.close()
+    },
+    cancel: (reason) => reader.cancel(reason),
+  })
+  return new Response(body, response)
 }
 
 /** A route of the local API, optionally with parameters. */
