@@ -82,8 +82,9 @@ async function apiRequest(path: string, options: ApiRequest = {}): Promise<Respo
 
 /** Returns a file with a body that reports an interruption in the same way as a missing response. */
 function withConnectionErrors(path: string, response: Response, signal?: AbortSignal): Response {
-  const reader = response.body?.getReader()
-  if (!reader) return response
+  // The body of a prefetched response is already being read.
+  if (!response.body || response.bodyUsed) return response
+  const reader = response.body.getReader()
   const body = new ReadableStream<Uint8Array<ArrayBuffer>>({
     async pull(controller) {
       const { value } = await reader.read().catch((error: unknown) => {
