@@ -104,7 +104,7 @@ const subjects = [
   '契 約書 の件',
   '新年 会 のお知らせ',
   'GARCÍA, NUÑEZ Y MÜLLER',
-  'Echéance de Jérôme et Jean-François',
+  'Echéance de Jérôme et Jean-François, vœux',
   'Ključ ima Đorđević, racun stize',
 ]
 const dora: SeedAccount = {
@@ -191,7 +191,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['契約書', 9],
     ['新年会', 10],
     ['garcia Núñez muller', 11],
-    ['échéance jean-francois, jerome', 12],
+    ['échéance jean-francois, jerome voeux', 12],
     ['kljuc djordjevic račun', 13],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {

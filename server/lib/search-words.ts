@@ -72,7 +72,7 @@ export function spellings(text: string): string[] {
 /**
  * Returns a word with and without accents, since Stalwart's index takes "Garcia" and "García" for different words. Most
  * words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général". In Serbian and
- * Croatian, people type "đ" as "dj".
+ * Croatian, people type "đ" as "dj", and in French "œ" as "oe", except on phones.
  */
 export function indexedAccentSpellings(word: string): string[] {
   // Phrases, addresses and numbers stay as they are.
@@ -81,7 +81,8 @@ export function indexedAccentSpellings(word: string): string[] {
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
   if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
   const forms = [word, word.replace(/e/i, 'é'), word.replace(/dj/gi, 'đ')]
-  return [...greekSpellings(word), ...forms, ...withOneAccent(forms)]
+  const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
+  return [...greekSpellings(word), ...forms, ...ligatures, ...withOneAccent(forms)]
 }
 
 /** Returns the words with one more accent. Those with the most common accent of a letter come first. */
