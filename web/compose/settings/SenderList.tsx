@@ -4,6 +4,7 @@ import { SettingsBlock } from '../../ui/SettingsBlock.tsx'
 import { SettingsRow } from '../../ui/SettingsRow.tsx'
 import { useBusy, useWritingOptions } from '../../workspace/use-workspace.ts'
 import { senderName } from '../sender.ts'
+import { signatureText } from '../signatures/signature-block.ts'
 
 interface SenderListProps {
   onOpen(dialog: 'sender' | 'add-sender', senderId?: string): void
@@ -46,11 +47,11 @@ export function SenderList({ onOpen }: SenderListProps) {
   )
 }
 
-function senderSummary({ textSignature, replyTo, bcc }: SenderIdentity): string {
-  const [firstLine = ''] = textSignature.trim().split('\n')
+function senderSummary(identity: SenderIdentity): string {
+  const [firstLine = ''] = signatureText(identity).trim().split('\n')
   return [
     firstLine ? `Signature: “${firstLine.slice(0, MAX_PREVIEW_LENGTH)}”` : 'No signature',
-    replyTo.length ? 'Reply-To set' : 'no Reply-To',
-    bcc.length ? 'auto Bcc' : 'no auto Bcc',
+    identity.replyTo.length ? 'Reply-To set' : 'no Reply-To',
+    identity.bcc.length ? 'auto Bcc' : 'no auto Bcc',
   ].join(' · ')
 }

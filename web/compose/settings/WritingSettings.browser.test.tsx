@@ -21,3 +21,15 @@ test('in a shared mailbox, the settings apply to the own account, which replies 
   await getByLabelText('Undo send').selectOptions('10 seconds')
   expect(readUndoSendSeconds('own')).toBe(10)
 })
+
+test('shows the beginning of a signature that is only formatted', async () => {
+  const signature = { textSignature: '', htmlSignature: '<p><b>Ada</b><br>Architect</p>' }
+  const sender = { id: 'a', name: 'Ada', email: 'ada@tavro.test', replyTo: [], bcc: [], ...signature }
+  const options = { identityEditingEnabled: true, identities: [sender] as object[] } as WritingOptions
+  const { getByText } = await render(
+    <WorkspaceContext value={testWorkspace({}, options)}>
+      <Settings />
+    </WorkspaceContext>,
+  )
+  await expect.element(getByText('Signature: “Ada” · no Reply-To')).toBeVisible()
+})
