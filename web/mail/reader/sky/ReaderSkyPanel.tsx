@@ -1,7 +1,9 @@
 import { type CSSProperties, useDeferredValue } from 'react'
+import { initialAccount } from '../../../api/initial-account.ts'
 import type { MailFolder } from '../../../api/source.ts'
 import { CLASS } from '../../../ui/class-names.ts'
 import { Icon } from '../../../ui/Icon.tsx'
+import { useSource } from '../../../workspace/use-workspace.ts'
 import { useCalendarWeather } from '../../../workspace/weather/use-calendar-weather.ts'
 import { formatTemperature } from '../../../workspace/weather/weather-text.ts'
 import { useMail } from '../../use-mail.ts'
@@ -24,6 +26,7 @@ export function ReaderEmptyState() {
 /** Shows the sky at the current time, the weather and the next event. */
 function ReaderSkyPanel() {
   const now = useMinuteClock()
+  const hasCalendar = initialAccount(useSource().calendar) !== undefined
   const hour = now.getHours() + now.getMinutes() / 60
   const { name, top, bottom, glow } = skyPhase(hour)
   const light = skyLight(hour)
@@ -49,7 +52,7 @@ function ReaderSkyPanel() {
         <WeatherLine date={localDateTimeString(now).slice(0, 10)} />
       </header>
       <div className="sky-cards">
-        <NextUp now={now} />
+        {hasCalendar && <NextUp now={now} />}
         <Unread />
       </div>
     </section>
