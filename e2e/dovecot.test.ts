@@ -33,7 +33,7 @@ describe.runIf(testsDovecot)('Dovecot in tests', () => {
     await expect(attempt).rejects.toThrow('AUTHENTICATIONFAILED')
   })
 
-  test('finds phrases with a line break, and umlauts that HTML writes as "&uuml;"', async () => {
+  test('finds phrases with a line break, umlauts that HTML writes as "&uuml;", and names without accents', async () => {
     const types = ['text/plain', 'text/plain; format=flowed', 'text/html']
     const texts = [
       'zahlbar in\r\ndrei Raten für',
@@ -45,7 +45,8 @@ describe.runIf(testsDovecot)('Dovecot in tests', () => {
       return [`${header} 8bit\r\n\r\n${text}`, `${header} base64\r\n\r\n${Buffer.from(text).toString('base64')}`]
     })
     const other = 'Subject: other\r\nContent-Type: text/plain\r\n\r\nRaten in drei\r\nzahlbar, f&uuml;r'
-    const messages = [...sources, other].map((source) => ({
+    const fromGarcia = 'From: José García <jg@tavro.test>\r\nSubject: réunion'
+    const messages = [...sources, other, fromGarcia].map((source) => ({
       mailboxes: ['INBOX'],
       receivedAt: new Date(),
       source: Buffer.from(source),
@@ -56,9 +57,12 @@ describe.runIf(testsDovecot)('Dovecot in tests', () => {
     onTestFinished(tavro.close)
     const client = new Client(tavro.url)
     const { primaryAccountId } = await client.signIn(login, 'any')
-    for (const query of ['"zahlbar in drei Raten"', 'für', '"Raten für"']) {
+    const find = async (query: string) => {
       const { body } = await client.get<MessagePage>('api/messages', { accountId: primaryAccountId!, query })
-      expect(body.items.map(({ subject }) => subject).toSorted(), query).toEqual(['0', '0', '1', '1', '2', '2'])
+      return body.items.map(({ subject }) => subject).toSorted()
     }
+    for (const query of ['"zahlbar in drei Raten"', 'für', '"Raten für"'])
+      expect(await find(query), query).toEqual(['0', '0', '1', '1', '2', '2'])
+    expect(await find('jose garcia reunion')).toEqual(['réunion'])
   })
 })

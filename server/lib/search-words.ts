@@ -70,8 +70,8 @@ export function spellings(text: string): string[] {
 }
 
 /**
- * Returns a word with and without accents, since Stalwart's index takes "Garcia" and "García" for different words. Most
- * words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général". In Serbian and
+ * Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words.
+ * Most words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général". In Serbian and
  * Croatian, people type "đ" as "dj", and in French "œ" as "oe", except on phones.
  */
 export function indexedAccentSpellings(word: string): string[] {

@@ -1,3 +1,4 @@
+import { indexedAccentSpellings } from '../../lib/search-words.ts'
 import type { SearchNode } from './search-node.ts'
 
 type TextTerm = Extract<SearchNode, { field: string }>
@@ -9,6 +10,8 @@ const ACCENTS: Record<string, string> = {
   ...{ '\u0300': 'grave', '\u0301': 'acute', '\u0302': 'circ', '\u0303': 'tilde' },
   ...{ '\u0308': 'uml', '\u030a': 'ring', '\u0327': 'cedil' },
 }
+/** Divided among the words of a search, since long ones would take too long, or be rejected. */
+const MAX_SPELLINGS = 40
 /** All other messages also have a plain text. Dovecot remembers this field, so it doesn't read them again. */
 const MAY_BE_ONLY_HTML: SearchNode = {
   not: { or: ['text/plain', 'multipart/alternative'].map((value) => ({ header: 'Content-Type', value })) },
@@ -18,14 +21,28 @@ const MAY_BE_ONLY_HTML: SearchNode = {
  * Extends a search for Dovecot. It searches the source of texts, where phrases can contain a line break, and letters can
  * be written as "&uuml;".
  */
-export function toDovecotSearch(node: SearchNode): SearchNode {
-  if ('and' in node) return { and: node.and.map(toDovecotSearch) }
-  if ('or' in node) return { or: node.or.map(toDovecotSearch) }
-  if (!('field' in node && ['text', 'body'].includes(node.field))) return node
-  const html = toHtml(node.value)
-  const term = withLineBreaks(node)
-  if (html === node.value) return term
-  return { or: [term, { and: [MAY_BE_ONLY_HTML, withLineBreaks({ field: 'body', value: html })] }] }
+export function toDovecotSearch(node: SearchNode, maxSpellings = MAX_SPELLINGS / countTexts(node)): SearchNode {
+  if ('and' in node) return { and: node.and.map((each) => toDovecotSearch(each, maxSpellings)) }
+  if ('or' in node) return { or: node.or.map((each) => toDovecotSearch(each, maxSpellings)) }
+  if (!('field' in node)) return node
+  const { field, value } = node
+  const terms = field === 'text' || field === 'body' ? textTerms(node) : [node]
+  const headers = field === 'text' ? (['from', 'subject'] as const) : [field].filter((name) => name !== 'body')
+  const spellings = accentSpellings(value).slice(0, maxSpellings)
+  terms.push(...headers.flatMap((header) => spellings.map((spelling) => ({ field: header, value: spelling }))))
+  return terms.length > 1 ? { or: terms } : terms[0]!
+}
+
+function countTexts(node: SearchNode): number {
+  if ('field' in node) return 1
+  const nodes = 'and' in node ? node.and : 'or' in node ? node.or : []
+  return nodes.reduce((sum, each) => sum + countTexts(each), 0)
+}
+
+function textTerms(term: TextTerm): SearchNode[] {
+  const html = toHtml(term.value)
+  const inHtml = { and: [MAY_BE_ONLY_HTML, withLineBreaks({ field: 'body', value: html })] }
+  return html === term.value ? [withLineBreaks(term)] : [withLineBreaks(term), inHtml]
 }
 
 function toHtml(text: string): string {
@@ -33,6 +50,11 @@ function toHtml(text: string): string {
     const [letter, accent = ''] = character.normalize('NFD')
     return accent in ACCENTS ? `&${letter}${ACCENTS[accent]};` : character
   })
+}
+
+/** People type "garcia" and "reunion". Only used for header fields, since Dovecot would have to read all texts again. */
+function accentSpellings(word: string): string[] {
+  return [...new Set(indexedAccentSpellings(word))].filter((spelling) => spelling !== word)
 }
 
 /** Messages without the longest word are ruled out first, so that this takes no longer than searching for the phrase. */
