@@ -120,9 +120,14 @@ test('shows a form with its values and signature', async () => {
     '<< /Type /Annot /Subtype /Text /Contents (By Friday) /F 4 /Rect [60 20 80 40] >>',
   )
   const { container } = await render(<PdfPreview name="a.pdf" blob={form} />)
-  const drawnAt = () => [colorAt(container, 0.25, 0.75), colorAt(container, 0.75, 0.25), colorAt(container, 0.25, 0.25)]
-  await expect.poll(drawnAt).toEqual(['255,0,0,255', '0,0,255,255', '0,255,0,255'])
-  expect(colorAt(container, 0.65, 0.65)).toBe('250,204,21,255')
+  const places = [
+    [0.25, 0.75],
+    [0.75, 0.25],
+    [0.25, 0.25],
+    [0.65, 0.65],
+  ] as const
+  const colors = () => places.map(([x, y]) => colorAt(container, x, y))
+  await expect.poll(colors).toEqual(['255,0,0,255', '0,0,255,255', '0,255,0,255', '250,204,21,255'])
   const text = () => container.querySelector('.pdf-text .file-text')?.textContent
   await expect.poll(text).toBe('Approved\nBy Friday\nMira\nOslo')
 })
