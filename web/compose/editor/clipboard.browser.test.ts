@@ -135,6 +135,11 @@ test.each([
     '<p><strong>Ann</strong><br>Main Street</p><p>Tel. 12</p><p style="text-align: right">Tavro</p>',
   ],
   [
+    'a letter in Word',
+    '<p class=MsoNormal align=right>2 January</p><p class=MsoNormal align=center>Lease</p><p class=MsoNormal>Dear Ann</p>',
+    '<p style="text-align: right">2 January</p><p style="text-align: center">Lease</p><p>Dear Ann</p>',
+  ],
+  [
     'a list of addresses on a web page',
     [
       '<div style="color: red">Ann</div><div>Main Street</div>',

@@ -29,7 +29,8 @@ export function pasteBesideLine(view: EditorView, slice: Slice, tr = view.state.
   const isAtEnd = parentOffset === parent.content.size
   const isEmpty = parent.childCount === 0
   const isBeside = !isEmpty && (parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))
-  if (!isBeside && !isDivided) return false
+  const isAligned = isEmpty && alignLine(tr, slice)
+  if (!isBeside && !isDivided && !isAligned) return false
   if (!isBeside) tr.replaceSelection(slice)
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
@@ -42,6 +43,15 @@ function divideLines(tr: Transaction): boolean {
   const stepCount = tr.steps.length
   splitSelectedLines(tr)
   return tr.steps.length > stepCount
+}
+
+/** Aligns an empty line like the first of several pasted lines, such as the date of a letter. */
+function alignLine(tr: Transaction, { content }: Slice): boolean {
+  const { $from } = tr.selection
+  const alignment = content.childCount > 1 && content.firstChild!.attrs.textAlign
+  if (!alignment || $from.parent.type !== content.firstChild!.type) return false
+  tr.setNodeAttribute($from.before(), 'textAlign', alignment)
+  return true
 }
 
 function pasteBefore(tr: Transaction, slice: Slice): boolean {
