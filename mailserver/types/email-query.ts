@@ -102,7 +102,8 @@ const timeCondition = (test: (message: Message, time: number) => boolean) => (va
 
 type Field = (message: Message) => string
 
-const inHeader = (name: string) => (message: Message) => headerText(message, name)
+/** Stalwart's index has names in capitals, such as "ΝΙΚΟΣ", with "σ" at the end. */
+const inHeader = (name: string) => (message: Message) => headerText(message, name).replaceAll('Σ', 'σ')
 
 /** Stalwart's index has subjects without prefixes such as "Re:", and without names in brackets at the start. */
 const indexedSubject = (message: Message) =>

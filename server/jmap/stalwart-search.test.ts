@@ -12,3 +12,10 @@ test('a long search keeps to the limit of OpenSearch, and is extended by the mos
   expect(texts.length * 7).toBeLessThan(1024)
   expect(texts).toEqual(expect.arrayContaining([...words, 'assemblée', 'générale', 'copropriété']))
 })
+
+test.each([
+  ['Υγείας', 'υγειασ'],
+  ['ΤΖΑΝΑΚΗΣ', 'τζανάκης'],
+])('a search for %s also finds Greek names that are indexed as %s', (text, indexed) => {
+  expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
+})

@@ -1,5 +1,5 @@
 import { isNonEmptyString, isObject, type JsonObject } from '../../shared/lib/json.ts'
-import { indexedAccentSpellings, romanianSpellings, searchWords } from '../lib/search-words.ts'
+import { indexedAccentSpellings, romanianSpellings, searchWords, toPlainSpelling } from '../lib/search-words.ts'
 
 const PREFIX =
   '(?:re|res|sv|antw|ref|aw|απ|השב|vá|r|rif|bls|odp|ynt|atb|رد|回复|转发|fwd|fw|rv|enc|vs|doorst|vl|tr|wg|πρθ|הועבר|továbbítás|i|fs|trs|vb|pd|yml|回覆|轉寄|i̇lt|İLT)' +
@@ -67,7 +67,8 @@ function extendedConditions(
 
 function indexedSpellings(word: string, hasLanguage: boolean): string[] {
   const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? hanSpellings(word) : []
-  const otherSpellings = [romanianSpellings, turkishSpellings, indexedAccentSpellings].flatMap((spell) => spell(word))
+  const spellers = [romanianSpellings, turkishSpellings, greekCapitalSpellings, indexedAccentSpellings]
+  const otherSpellings = spellers.flatMap((spell) => spell(word))
   return [...new Set([word, ...otherSpellings, ...inOtherTexts])]
 }
 
@@ -79,6 +80,15 @@ function indexedSpellings(word: string, hasLanguage: boolean): string[] {
 function hanSpellings(word: string): string[] {
   const parts = /^\p{Script=Han}{3}$/u.test(word) ? [word.replace(/^./u, '$& '), word.replace(/.$/u, ' $&')] : []
   return [...[word, ...parts].map((form) => `ja:${form}`), `en:${word}`]
+}
+
+/**
+ * Stalwart's index has a name in capitals, such as "ΥΠΟΥΡΓΕΙΟ ΥΓΕΙΑΣ", with "σ" at the end instead of "ς". It reads a
+ * search in capitals in the same way, which then misses other names.
+ */
+function greekCapitalSpellings(word: string): string[] {
+  const small = word.toLowerCase()
+  return small.endsWith('ς') ? [toPlainSpelling(small).replace(/ς$/, 'σ'), ...indexedAccentSpellings(small)] : []
 }
 
 /**
