@@ -16,6 +16,7 @@ test('a long search keeps to the limit of OpenSearch, and is extended by the mos
 test.each([
   ['Υγείας', 'υγειασ'],
   ['ΤΖΑΝΑΚΗΣ', 'τζανάκης'],
-])('a search for %s also finds Greek names that are indexed as %s', (text, indexed) => {
+  ['nunez', 'núñez'],
+])('a search for %s also finds names that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

@@ -71,8 +71,9 @@ export function spellings(text: string): string[] {
 
 /**
  * Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words.
- * Most words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général". In Serbian and
- * Croatian, people type "đ" as "dj", and in French "œ" as "oe", except on phones.
+ * Most words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général", and Spanish
+ * names such as "Núñez" an "ñ". In Serbian and Croatian, people type "đ" as "dj", and in French "œ" as "oe", except on
+ * phones.
  */
 export function indexedAccentSpellings(word: string): string[] {
   // Phrases, addresses and numbers stay as they are.
@@ -80,7 +81,7 @@ export function indexedAccentSpellings(word: string): string[] {
   const plain = withoutAccents(word.replace(/đ/giu, 'dj').replace(/ł/giu, 'l'), LATIN_ACCENTS)
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
   if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
-  const forms = [word, word.replace(/e/i, 'é'), word.replace(/dj/gi, 'đ')]
+  const forms = [word, word.replace(/e/i, 'é'), word.replace(/n(?=ez$)/i, 'ñ'), word.replace(/dj/gi, 'đ')]
   const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
   return [...greekSpellings(word), ...forms, ...ligatures, ...withOneAccent(forms)]
 }
