@@ -103,7 +103,7 @@ const subjects = [
   'Flight to 東京',
   '契 約書 の件',
   '新年 会 のお知らせ',
-  'GARCÍA, NUÑEZ, MÜLLER E NICCOLÒ',
+  'GARCÍA, NUÑEZ, MÜLLER E NICCOLÒ: ELEIÇÕES',
   'Echéance de Jérôme et Jean-François, vœux',
   'Ključ ima Đorđević, racun stize',
 ]
@@ -190,7 +190,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['東京', 8],
     ['契約書', 9],
     ['新年会', 10],
-    ['garcia Núñez muller niccolo', 11],
+    ['garcia Núñez muller niccolo eleicoes', 11],
     ['échéance jean-francois, jerome voeux', 12],
     ['kljuc djordjevic račun', 13],
     ['Re:', undefined],

@@ -79,11 +79,14 @@ export function indexedAccentSpellings(word: string): string[] {
   // Phrases, addresses and numbers stay as they are.
   if (!/^\p{L}[\p{L}'’-]*[.,]?$/u.test(word)) return []
   const plain = withoutAccents(word.replace(/đ/giu, 'dj').replace(/ł/giu, 'l'), LATIN_ACCENTS)
+  // Most Portuguese words with several accents end like "informação" and "eleições".
+  const portuguese = plain.replace(/cao\b/i, 'ção').replace(/coes\b/i, 'ções')
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
-  if (plain !== word) return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1)]
+  if (plain !== word)
+    return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1), portuguese]
   const forms = [word, word.replace(/e/i, 'é'), word.replace(/n(?=ez$)/i, 'ñ'), word.replace(/dj/gi, 'đ')]
   const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
-  return [...greekSpellings(word), ...forms, ...ligatures, ...withOneAccent(forms)]
+  return [...greekSpellings(word), ...forms, portuguese, ...ligatures, ...withOneAccent(forms)]
 }
 
 /** Returns the words with one more accent. Those with the most common accent of a letter come first. */
