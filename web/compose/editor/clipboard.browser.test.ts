@@ -140,6 +140,12 @@ test.each([
     '<p style="text-align: right">2 January</p><p style="text-align: center">Lease</p><p>Dear Ann</p>',
   ],
   [
+    'an address in Word, whose last line has a gap below it',
+    `<style>p.MsoNormal { margin: 0in 0in 8.0pt 0in }</style><p class=MsoNormal style='margin-bottom:0in'>12 Pond Street</p>
+    <p class=MsoNormal style='margin-bottom:0in'>Third floor</p><p class=MsoNormal>Lincoln</p><p class=MsoNormal>Dear Ann</p>`,
+    '<p>12 Pond Street<br>Third floor<br>Lincoln</p><p>Dear Ann</p>',
+  ],
+  [
     'a list of addresses on a web page',
     [
       '<div style="color: red">Ann</div><div>Main Street</div>',

@@ -13,31 +13,35 @@ const INVISIBLE = 0.01
 /**
  * Many programs write each line as a block without a margin, Outlook even as a paragraph. Here, each paragraph is
  * followed by a gap. So only blocks with a margin become `p` elements, or `section` elements if they contain other blocks.
- * The others become `div` elements, which `joinLines` joins.
+ * The others become `div` elements, which `joinLines` joins. Returns the paragraphs that only have a margin below them,
+ * such as the last line of an address in Word.
  */
-export function markLines(fragment: DocumentFragment): void {
+export function markLines(fragment: DocumentFragment): Set<Element> {
+  const lastLines = new Set<Element>()
   for (const block of fragment.querySelectorAll<HTMLElement>('p:not(:has(img)), div')) {
     const { marginTop, marginBottom } = block.style
     const defaultMargin = block.matches('p') ? '1em' : '0'
-    const hasMargin = [marginTop, marginBottom].some((margin) => Number.parseFloat(margin || defaultMargin) > INVISIBLE)
+    const isVisible = (margin: string) => Number.parseFloat(margin || defaultMargin) > INVISIBLE
     const tagWithMargin = block.querySelector(SEPARATE) ? 'section' : 'p'
-    replaceTag(block, hasMargin ? tagWithMargin : 'div')
+    const marked = replaceTag(block, isVisible(marginTop) || isVisible(marginBottom) ? tagWithMargin : 'div')
+    if (marked.matches('p') && !isVisible(marginTop)) lastLines.add(marked)
   }
+  return lastLines
 }
 
 /** Joins lines to paragraphs. An empty line becomes the gap between two of them, as in pasted plain text. */
-export function joinLines(fragment: DocumentFragment): void {
+export function joinLines(fragment: DocumentFragment, lastLines: Set<Element>): void {
   if (!fragment.querySelector('div')) return
   for (const group of fragment.querySelectorAll(GROUPS)) {
     wrapTexts(group)
     group.replaceWith(...group.childNodes)
   }
-  for (const parent of [fragment, ...fragment.querySelectorAll(PARENTS)]) joinChildren(parent)
+  for (const parent of [fragment, ...fragment.querySelectorAll(PARENTS)]) joinChildren(parent, lastLines)
   // Tiptap ignores the alignment of `div` elements.
   for (const line of fragment.querySelectorAll<HTMLElement>(ALIGNED_LINES)) replaceTag(line, 'p')
 }
 
-function joinChildren(parent: Element | DocumentFragment): void {
+function joinChildren(parent: Element | DocumentFragment, lastLines: Set<Element>): void {
   wrapTexts(parent)
   let paragraph: HTMLElement | undefined
   let gap: Element | undefined
@@ -47,10 +51,12 @@ function joinChildren(parent: Element | DocumentFragment): void {
       continue
     }
     const isLine = block.matches('div')
-    if (isLine && !gap && paragraph?.style.textAlign === block.style.textAlign) {
+    const isNextLine = isLine || lastLines.has(block)
+    if (isNextLine && !gap && paragraph?.style.textAlign === block.style.textAlign) {
       if (paragraph.lastChild?.nodeName !== 'BR') paragraph.append(block.ownerDocument.createElement('br'))
       paragraph.append(...block.childNodes)
       block.remove()
+      if (!isLine) paragraph = undefined
       continue
     }
     if (isLine) gap?.remove()
@@ -81,9 +87,10 @@ function wrapTexts(parent: Element | DocumentFragment): void {
   }
 }
 
-function replaceTag(block: HTMLElement, tag: string): void {
-  if (block.matches(tag)) return
+function replaceTag(block: HTMLElement, tag: string): Element {
+  if (block.matches(tag)) return block
   const replacement = renamed(block, tag)
   replacement.setAttribute('style', block.style.cssText)
   block.replaceWith(replacement)
+  return replacement
 }

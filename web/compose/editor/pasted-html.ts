@@ -48,7 +48,7 @@ export function pastedHtml(
   makeWordLists(fragment)
   repairLists(fragment)
   convertStyles(fragment)
-  markLines(fragment)
+  const lastLines = markLines(fragment)
   // Received messages show their images in this width.
   for (const image of fragment.querySelectorAll('img'))
     if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
@@ -60,7 +60,7 @@ export function pastedHtml(
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   unwrapImages(fragment)
   makeEmptyLines(fragment)
-  joinLines(fragment)
+  joinLines(fragment, lastLines)
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
     for (const element of fragment.querySelectorAll(selector)) element.replaceWith(renamed(element, tag))
   return htmlOf(fragment)
