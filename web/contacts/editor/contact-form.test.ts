@@ -85,6 +85,8 @@ test.each([
   ['Ann Degli Fox', ['Ann', 'Degli Fox']],
   ['Ann Ní Fox', ['Ann', 'Ní Fox']],
   ['Van Fox', ['Van', 'Fox']],
+  ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
+  ['Ing. Ann Fox, Ph.D., MBA', ['Ing. Ann', 'Fox', 'Ph.D., MBA']],
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],
   ['Ann Fox (chess)', ['Ann Fox (chess)']],

@@ -34,6 +34,9 @@ const MAX_COMPONENT_LENGTH = 500
 const FAMILY_NAME_LAST =
   /^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:al|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|ó|['’]t|ten|ter|uí|van|von|zu) )*[\p{L}\p{M}'’-]+)$/iu
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
+/** What can follow a name, as in "Ann Fox Jr." and "Ann Fox, Ph.D., MBA". */
+const NAME_SUFFIX =
+  /(?:,? (?<generation>[JS]r\.?|III?|IV))?(?:,? (?<credential>(?:(?:CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|MSc|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
 /** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
 
@@ -192,9 +195,13 @@ function withTypedName(
   if (!isTyped || contactKind !== 'individual' || first) return structure
   // Only simple names can be split reliably. Others are stored as the first name.
   const pattern = isFamilyNameFirst(name) ? FAMILY_NAME_FIRST : FAMILY_NAME_LAST
-  const isSimple = !INSEPARABLE_END.test(name.trim())
-  const parts = (isSimple && pattern.exec(name.trim())?.groups) || { given: name.trim() }
-  const components = Object.entries(parts).map(([kind, value]) => ({ ...blankComponent(kind), value: value.trim() }))
+  const typed = name.trim()
+  const suffix = NAME_SUFFIX.exec(typed)!
+  const names = INSEPARABLE_END.test(typed) ? undefined : pattern.exec(typed.slice(0, suffix.index))?.groups
+  const parts = Object.entries(names ? { ...names, ...suffix.groups } : { given: typed })
+  const components = parts
+    .filter(([, value]) => value)
+    .map(([kind, value]) => ({ ...blankComponent(kind), value: value.trim() }))
   return { ...structure, components }
 }
 
