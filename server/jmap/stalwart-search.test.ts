@@ -17,6 +17,7 @@ test.each([
   ['Υγείας', 'υγειασ'],
   ['ΤΖΑΝΑΚΗΣ', 'τζανάκης'],
   ['nunez', 'núñez'],
+  ['dvorakova', 'dvořáková'],
 ])('a search for %s also finds names that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

@@ -31,6 +31,10 @@ const ACCENTED_LETTERS: Record<string, string> = {
   y: 'ý',
   z: 'žżź',
 }
+/** Czech names often have several of these. */
+const CZECH_LETTERS: Record<string, string> = {
+  ...{ a: 'á', c: 'č', e: 'ě', i: 'í', n: 'ň', r: 'ř', s: 'š', t: 'ť', u: 'ů', y: 'ý', z: 'ž' },
+}
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -86,14 +90,21 @@ export function indexedAccentSpellings(word: string): string[] {
     return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1), portuguese]
   const forms = [word, word.replace(/e/i, 'é'), word.replace(/n(?=ez$)/i, 'ñ'), word.replace(/dj/gi, 'đ')]
   const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
-  return [...greekSpellings(word), ...forms, portuguese, ...ligatures, ...withOneAccent(forms)]
+  const commonSpellings = [...greekSpellings(word), ...forms, portuguese, ...ligatures]
+  return [...commonSpellings, ...withOneAccent(forms), ...czechSpellings(word)]
+}
+
+/** Returns a word with two accents, as in "Jiří" and "Tomáš", and with another one at the end, as in "Dvořáková". */
+function czechSpellings(word: string): string[] {
+  const forms = [word, word.replace(/a$/i, 'á').replace(/y$/i, 'ý')]
+  return withOneAccent(withOneAccent(forms, CZECH_LETTERS), CZECH_LETTERS)
 }
 
 /** Returns the words with one more accent. Those with the most common accent of a letter come first. */
-function withOneAccent(words: string[]): string[] {
+function withOneAccent(words: string[], accentedLetters = ACCENTED_LETTERS): string[] {
   const spellings = words.flatMap((word) =>
     [...word].flatMap((letter, index) =>
-      [...(ACCENTED_LETTERS[letter.toLowerCase()] ?? '')].map((accented, rank) => ({
+      [...(accentedLetters[letter.toLowerCase()] ?? '')].map((accented, rank) => ({
         rank,
         spelling: word.slice(0, index) + accented + word.slice(index + 1),
       })),
