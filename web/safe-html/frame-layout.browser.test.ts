@@ -87,6 +87,17 @@ test.each([
   expect(second).toBe(first)
 })
 
+test('keeps the distance between the texts of a newsletter', async () => {
+  const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
+  const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)
+  expect([...body.querySelectorAll('td')].map((cell) => getComputedStyle(cell).padding)).toEqual([
+    '0px',
+    '20px',
+    '0px',
+    '20px',
+  ])
+})
+
 test('the text is copied in dark colors, and then shown in light ones again', async () => {
   const { body } = await show('<p>Hello <a href="https://a.test/">you</a></p>')
   const field = document.createElement('div')

@@ -110,9 +110,10 @@ function widenPadding({ style }: HTMLElement): void {
 }
 
 function checkAttributes(element: Element): void {
-  for (const name of ['border', 'cellpadding', 'face']) element.removeAttribute(name)
+  for (const name of ['border', 'face']) element.removeAttribute(name)
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
+  filterAttribute(element, 'cellpadding', only('table', /^[1-6]?\d$/))
   // Browsers lay out all columns that a colspan creates.
   filterAttribute(element, 'colspan', (value) => /^\d{1,2}$/.test(value))
   filterAttribute(element, 'rowspan', (value) => /^\d{1,3}$/.test(value))

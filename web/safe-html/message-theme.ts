@@ -51,7 +51,8 @@ img[data-tavro-non-content-image] {
   opacity: 0 !important;
 }
 table { border-collapse: collapse }
-:where(td, th) { padding: 0; min-width: 0 }
+:where(td, th) { min-width: 0 }
+:where(table:not([cellpadding]) > * > tr > :is(td, th)) { padding: 0 }
 td, th { overflow-wrap: anywhere }
 table[data-tavro-data-table] :is(td, th) { overflow-wrap: normal !important; word-break: normal !important }
 table[role="presentation"] > * > tr > :is(td, th) { border: 0 }
