@@ -89,6 +89,8 @@ test.each([
   ['<p style="direction:rtl">שלום</p>', 'direction: rtl'],
   ['<p>Class 5<b style="float:right">25 points</b></p>', 'Class 5 <b>25'],
   ['<p style="display:flex"><i>Class 5</i><b>25 points</b></p>', '5</i>  <b>25'],
+  ['<table border="1"><tr><td>Flat<td>Rent<tr><td>4<td>540</table>', 'role="table"'],
+  ['<table><tr><td>Flat<td>Rent<tr><td>4<td style="border:1px solid">540</table>', 'role="table"'],
   ['<body style="direction:rtl">שלום', 'dir="rtl"'],
   [
     '<style>p { margin: 0 }</style><body dir="auto">שלום<div dir="ltr">Sent from my iPhone</div>',

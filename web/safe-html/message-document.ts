@@ -46,6 +46,7 @@ export function buildMessageDocument(
   const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
+  for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not([role])')) markGrid(table)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
   for (const cell of fragment.querySelectorAll(COLUMNS)) cell.closest('table')!.dataset.tavroColumns = ''
@@ -107,6 +108,16 @@ function markNonContentImage(image: HTMLImageElement): void {
 /** A pixel between the text and the border isn't enough once the border is removed. */
 function widenPadding({ style }: HTMLElement): void {
   if (['1px', '0.75pt'].includes(style.paddingRight)) style.paddingRight = style.paddingLeft = '0.35em'
+}
+
+/**
+ * Browsers recognize tables of data by the borders around their cells. Once these are removed, screen readers would take
+ * such a table for layout, and people couldn't move between its rows and columns.
+ */
+function markGrid(table: HTMLTableElement): void {
+  const cell = table.querySelector<HTMLElement>(':scope > tbody > tr + tr > td + td')
+  const hasBorder = table.matches('[border]:not([border="0"])') || cell?.style.borderStyle.includes('solid')
+  if (cell && hasBorder) table.setAttribute('role', 'table')
 }
 
 function checkAttributes(element: Element): void {
