@@ -87,6 +87,13 @@ test.each([
   expect(second).toBe(first)
 })
 
+test('shows a text below the columns of a newsletter', async () => {
+  const column = (side: string) => `<table align="${side}"><tr><td>News</table>`
+  const { body } = await show(`${column('left')}${column('right')}<p style="clear: both">Contact</p>`)
+  const [columns, text] = ['table', 'p'].map((name) => body.querySelector(name)!.getBoundingClientRect())
+  expect(text!.top).toBeGreaterThanOrEqual(columns!.bottom)
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

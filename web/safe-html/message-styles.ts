@@ -7,6 +7,7 @@ const MESSAGE_STYLE_RULES: Record<string, RegExp> = {
   'text-decoration-line': /^(?:none|(?:underline|line-through)(?: (?:underline|line-through))?)$/,
   'list-style-type': /^[a-z-]{3,30}$/,
   direction: /^(?:ltr|rtl)$/,
+  clear: /^(?:left|right|both)$/,
   'border-collapse': /^(?:collapse|separate)$/,
   display: /^(?:block|inline|inline-block|inline-table|table|table-row|table-cell)$/,
 }
