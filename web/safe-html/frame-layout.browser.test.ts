@@ -75,12 +75,14 @@ test('a long link does not change the layout of a message that fits', async () =
 })
 
 const ICON = '<table align="left" style="float: none; display: inline-table"><tr><td><p>News</p></table>'
+const FLEXIBLE_COLUMN = '<div style="display: inline-block; width: 100%; max-width: 150px"><p>News</p></div>'
 const COLUMN = '<div style="display: inline-block; width: 50%"><p style="font-size: 14px">News</p></div>'
 
 test.each([
   ['inline blocks', `<div style="font-size: 0">${COLUMN}\n${COLUMN}</div>`],
   ['tables', '<table align="left"><tr><td><p>News</p></table><table align="right"><tr><td><p>News</p></table>'],
   ['inline tables', ICON + ICON],
+  ['blocks with a limited width', FLEXIBLE_COLUMN + FLEXIBLE_COLUMN],
 ])('keeps the columns of a newsletter next to each other: %s', async (_, html) => {
   const { body } = await show(html)
   const [first, second] = [...body.querySelectorAll('p')].map((text) => text.getBoundingClientRect().top)

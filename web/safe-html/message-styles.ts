@@ -256,6 +256,10 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     convertAttribute('color', 'color', isAllowedColor, colorOf)
   }
 
+  // The columns of many newsletters are as wide as possible up to a limit, which the base styles would override.
+  if (style.width === '100%' && style.maxWidth && !element.matches('td, th'))
+    style.width = `min(100%, ${style.maxWidth})`
+
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
   else element.removeAttribute('style')
