@@ -106,6 +106,7 @@ const subjects = [
   'GARCÍA, NUÑEZ, MÜLLER E NICCOLÒ: ELEIÇÕES',
   'Echéance de Jérôme et Jean-François, vœux',
   'Ključ ima Đorđević, racun stize',
+  'Whangārei',
 ]
 const dora: SeedAccount = {
   login: 'dora@tavro.test',
@@ -193,6 +194,7 @@ describe("searches that Stalwart's index answers only in another form", () => {
     ['garcia Núñez muller niccolo eleicoes', 11],
     ['échéance jean-francois, jerome voeux', 12],
     ['kljuc djordjevic račun', 13],
+    ['whangarei', 14],
     ['Re:', undefined],
   ])('finds %s', async (text, index) => {
     const { read } = await signIn(dora)

@@ -35,6 +35,9 @@ const ACCENTED_LETTERS: Record<string, string> = {
 const CZECH_LETTERS: Record<string, string> = {
   ...{ a: 'á', c: 'č', e: 'ě', i: 'í', n: 'ň', r: 'ř', s: 'š', t: 'ť', u: 'ů', y: 'ý', z: 'ž' },
 }
+/** All Māori words consist of these syllables. People type them without macrons, such as "wanaka" for "Wānaka". */
+const MAORI_WORD = /^(?:(?:ng|wh|[hkmnprtw])?[aeiou])+$/i
+const LONG_VOWELS: Record<string, string> = { a: 'ā', e: 'ē', i: 'ī', o: 'ō', u: 'ū' }
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -90,7 +93,8 @@ export function indexedAccentSpellings(word: string): string[] {
     return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1), portuguese]
   const forms = [word, word.replace(/e/i, 'é'), word.replace(/n(?=ez$)/i, 'ñ'), word.replace(/dj/gi, 'đ')]
   const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
-  const commonSpellings = [...greekSpellings(word), ...forms, portuguese, ...ligatures]
+  const maori = MAORI_WORD.test(word) ? withOneAccent([word], LONG_VOWELS) : []
+  const commonSpellings = [...greekSpellings(word), ...forms, portuguese, ...ligatures, ...maori]
   return [...commonSpellings, ...withOneAccent(forms), ...czechSpellings(word)]
 }
 
