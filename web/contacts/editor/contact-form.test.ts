@@ -84,6 +84,7 @@ test.each([
   ["Ann van 't Fox", ['Ann', "van 't Fox"]],
   ['Ann Degli Fox', ['Ann', 'Degli Fox']],
   ['Ann Ní Fox', ['Ann', 'Ní Fox']],
+  ['Ann Te Fox', ['Ann', 'Te Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ing. Ann Fox, Ph.D., MBA', ['Ing. Ann', 'Fox', 'Ph.D., MBA']],
