@@ -17,7 +17,9 @@ test.each([
   ['Υγείας', 'υγειασ'],
   ['ΤΖΑΝΑΚΗΣ', 'τζανάκης'],
   ['nunez', 'núñez'],
-  ['dvorakova', 'dvořáková'],
+  ['jana dvorakova', 'dvořáková'],
+  ['ibañez', 'ibáñez'],
+  ['lukasz swiatek', 'świątek'],
 ])('a search for %s also finds names that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

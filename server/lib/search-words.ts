@@ -1,3 +1,5 @@
+import { accentSpellings } from './accent-spellings.ts'
+
 /** A quoted phrase. Phones type “ ” for " ", and some languages have „ “ or « ». */
 const PHRASE = /(?<!\S)(?:"([^"]+)"|[“„]([^“”]+)[“”]|«([^»]+)»|»([^«]+)«)(?![\p{L}\p{N}])/u
 /** Sections of a law, such as "§ 40". IMAP servers would find the number alone in nearly all messages. */
@@ -12,32 +14,6 @@ const ACUTE_ACCENT = '\u0301'
 const GREEK_ACCENTS = /(?<=[αεηιουω]\u0308?)\u0301/giu
 /** The accent of a Greek word is in one of its last three syllables, which rarely have more vowels than this. */
 const MAX_ACCENT_POSITIONS = 4
-const LATIN_ACUTES = /(?<=[aeiou])\u0301/giu
-const LATIN_ACCENTS = /(?<=[a-z])\p{M}+/giu
-/** Letters that people type without their accents, as in "francois", "garcia", "muller" and "kljucevi". */
-const ACCENTED_LETTERS: Record<string, string> = {
-  a: 'áäàãâąă',
-  c: 'çčć',
-  d: 'đ',
-  e: 'éèêëęě',
-  i: 'íìîï',
-  l: 'ł',
-  n: 'ñńň',
-  o: 'óöòôõ',
-  r: 'ř',
-  s: 'šśș',
-  t: 'țť',
-  u: 'úüùûů',
-  y: 'ý',
-  z: 'žżź',
-}
-/** Czech names often have several of these. */
-const CZECH_LETTERS: Record<string, string> = {
-  ...{ a: 'á', c: 'č', e: 'ě', i: 'í', n: 'ň', r: 'ř', s: 'š', t: 'ť', u: 'ů', y: 'ý', z: 'ž' },
-}
-/** All Māori words consist of these syllables. People type them without macrons, such as "wanaka" for "Wānaka". */
-const MAORI_WORD = /^(?:(?:ng|wh|[hkmnprtw])?[aeiou])+$/i
-const LONG_VOWELS: Record<string, string> = { a: 'ā', e: 'ē', i: 'ī', o: 'ō', u: 'ū' }
 const UNCLOSED_QUOTE = /^["“”„«»]+(?=.)/
 
 /**
@@ -76,45 +52,10 @@ export function spellings(text: string): string[] {
   return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
 }
 
-/**
- * Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words.
- * Most words have only one accent, but many French ones have an "é" as well, such as "Jérôme" and "général", and Spanish
- * names such as "Núñez" an "ñ". In Serbian and Croatian, people type "đ" as "dj", and in French "œ" as "oe", except on
- * phones.
- */
+/** Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words. */
 export function indexedAccentSpellings(word: string): string[] {
-  // Phrases, addresses and numbers stay as they are.
-  if (!/^\p{L}[\p{L}'’-]*[.,]?$/u.test(word)) return []
-  const plain = withoutAccents(word.replace(/đ/giu, 'dj').replace(/ł/giu, 'l'), LATIN_ACCENTS)
-  // Most Portuguese words with several accents end like "informação" and "eleições".
-  const portuguese = plain.replace(/cao\b/i, 'ção').replace(/coes\b/i, 'ções')
-  // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
-  if (plain !== word)
-    return [plain, withoutAccents(word, LATIN_ACUTES), plain.slice(0, 1) + word.normalize().slice(1), portuguese]
-  const forms = [word, word.replace(/e/i, 'é'), word.replace(/n(?=ez$)/i, 'ñ'), word.replace(/dj/gi, 'đ')]
-  const ligatures = [word.replace(/oe/gi, 'œ'), word.replace(/œ/gi, 'oe')]
-  const maori = MAORI_WORD.test(word) ? withOneAccent([word], LONG_VOWELS) : []
-  const commonSpellings = [...greekSpellings(word), ...forms, portuguese, ...ligatures, ...maori]
-  return [...commonSpellings, ...withOneAccent(forms), ...czechSpellings(word)]
-}
-
-/** Returns a word with two accents, as in "Jiří" and "Tomáš", and with another one at the end, as in "Dvořáková". */
-function czechSpellings(word: string): string[] {
-  const forms = [word, word.replace(/a$/i, 'á').replace(/y$/i, 'ý')]
-  return withOneAccent(withOneAccent(forms, CZECH_LETTERS), CZECH_LETTERS)
-}
-
-/** Returns the words with one more accent. Those with the most common accent of a letter come first. */
-function withOneAccent(words: string[], accentedLetters = ACCENTED_LETTERS): string[] {
-  const spellings = words.flatMap((word) =>
-    [...word].flatMap((letter, index) =>
-      [...(accentedLetters[letter.toLowerCase()] ?? '')].map((accented, rank) => ({
-        rank,
-        spelling: word.slice(0, index) + accented + word.slice(index + 1),
-      })),
-    ),
-  )
-  return spellings.sort((a, b) => a.rank - b.rank).map(({ spelling }) => spelling)
+  // Phrases, addresses, numbers and hostile texts stay as they are.
+  return /^\p{L}[\p{L}'’-]{0,40}[.,]?$/u.test(word) ? [...greekSpellings(word), ...accentSpellings(word)] : []
 }
 
 /**
