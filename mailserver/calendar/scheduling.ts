@@ -206,6 +206,8 @@ export class Scheduling {
     const lacksGuest = (patch: JsonObject) => isObject(patch.participants) && !findParticipant(patch, this.#account)
     if (!this.#isStandard && Object.values(overridesOf(after.content)).some(lacksGuest))
       throw invalidProperties('An exception has other participants, but not this one.', 'participants')
+    if (!this.#isStandard && replacesEnd(before.content, after.content))
+      throw invalidProperties('Cannot modify property DURATION', 'participants')
     // If somebody is invited under two addresses, Stalwart picks one at random. This is always the one without a reply.
     const own = this.#account.calendars.identities.all().map((identity) => toLogin(identity.calendarAddress))
     const invited = participantsOf(after.content).filter(([, guest]) => own.includes(toLogin(guest.calendarAddress)))
@@ -303,6 +305,17 @@ function withoutForcedSending(event: JsonObject): JsonObject {
 function convertedPropertyEntries({ iCalendar }: JsonObject): [string, unknown][] {
   const { convertedProperties } = objectOf(iCalendar)
   return Object.entries(objectOf(convertedProperties))
+}
+
+/** Whether an exception gets a duration instead of an end in its file. Stalwart takes that for a change of the meeting. */
+function replacesEnd(before: JsonObject, after: JsonObject): boolean {
+  const hasEnd = (patch: JsonObject) =>
+    convertedPropertyEntries(patch).some(
+      ([name, conversion]) => name === 'duration' && objectOf(conversion).name === 'dtend',
+    )
+  return Object.entries(overridesOf(after)).some(
+    ([recurrenceId, patch]) => patch.duration && !hasEnd(patch) && hasEnd(overridesOf(before)[recurrenceId] ?? {}),
+  )
 }
 
 const isForcedSending = (conversion: unknown) =>

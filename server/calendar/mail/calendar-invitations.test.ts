@@ -150,8 +150,15 @@ describe.each(servers)('$name', (server) => {
     onTestFinished(() => groups.mockRestore())
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
+    const iCalendar = { name: 'vevent', convertedProperties: { duration: { name: 'dtend' } } }
+    const moved = { start: '2032-05-11T10:00:00', duration: 'PT1H', organizerCalendarAddress: host, participants }
+    Object.assign(calendars.events.get(id)!.content, {
+      recurrenceRule: { frequency: 'weekly' },
+      recurrenceOverrides: { '2032-05-10T10:00:00': { ...moved, iCalendar } },
+    })
+    await (await shared()).respond(response(await view(), 'tentative'))
+    expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'tentative' } } })
     const { content: stored } = calendars.events.get(id)!
-    stored.recurrenceRule = { frequency: 'weekly' }
     const withException = (guests: JsonObject) => {
       const exception = { organizerCalendarAddress: host, participants: guests }
       stored.recurrenceOverrides = { '2032-05-10T10:00:00': exception }
@@ -160,7 +167,7 @@ describe.each(servers)('$name', (server) => {
     withException({ host: participants.host })
     const decline = response(await view(), 'declined')
     await expect((await shared()).respond(decline)).rejects.toMatchObject({ code: 'INVITATION_UNAVAILABLE' })
-    expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
+    expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'tentative' } } })
     // Stalwart might take the reply for that of a team to which the owner belongs.
     const team = { '@type': 'Participant', calendarAddress: 'mailto:team@tavro.test' }
     groups.mockResolvedValue([team])

@@ -147,11 +147,25 @@ function formPatch(
 
 /** Gives the exceptions that a change writes the file forms that they need. */
 function withExceptionForms(entry: JsonObject, change: JsonObject, stored: JsonObject): JsonObject {
-  const withForms = withRanges(entry, withCompletedDates(change, stored), stored)
+  const withEnds = entry.isOrigin === false ? withStoredEnds(change, stored) : change
+  const withForms = withRanges(entry, withCompletedDates(withEnds, stored), stored)
   // After `withRanges`: it also writes the range of each exception.
   const withIds = withTimedRecurrenceIds(entry, withForms)
   // Last, because it gives the TZID of the file to all times that were written above.
   return tzidOf(entry) === undefined ? withIds : withTzidOfFile(entry, withIds, stored)
+}
+
+/**
+ * Writes the exceptions of a meeting with an end if they had one. Otherwise, Stalwart would write their duration, and
+ * reject the reply of a guest because of that change.
+ */
+function withStoredEnds(change: JsonObject, stored: JsonObject): JsonObject {
+  return withOverrides(change, (exception, recurrenceId) => {
+    const { duration } = convertedProperties(overrideAt(stored, recurrenceId))
+    if (!duration || !exception.duration) return exception
+    const properties = { duration, ...convertedProperties(exception) }
+    return { ...exception, iCalendar: { name: 'vevent', ...fileFormOf(exception), convertedProperties: properties } }
+  })
 }
 
 /** Properties of other programs that repeat a member. The program that wrote them prefers them to the standard one. */
