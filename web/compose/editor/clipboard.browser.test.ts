@@ -136,8 +136,10 @@ test.each([
   ],
   [
     'a letter in Word',
-    '<p class=MsoNormal align=right>2 January</p><p class=MsoNormal align=center>Lease</p><p class=MsoNormal>Dear Ann</p>',
-    '<p style="text-align: right">2 January</p><p style="text-align: center">Lease</p><p>Dear Ann</p>',
+    `<p class=MsoNormal align=right>2 January</p><h1 align=center>Lease</h1><p class=MsoNormal align=center>Pond Street</p>
+    <p class=MsoNormal>Dear Ann</p>`,
+    '<p style="text-align: right">2 January</p><h2 style="text-align: center">Lease</h2>' +
+      '<p style="text-align: center">Pond Street</p><p>Dear Ann</p>',
   ],
   [
     'an address in Word, whose last line has a gap below it',

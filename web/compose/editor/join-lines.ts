@@ -87,10 +87,10 @@ function wrapTexts(parent: Element | DocumentFragment): void {
   }
 }
 
-function replaceTag(block: HTMLElement, tag: string): Element {
+export function replaceTag(block: HTMLElement, tag: string): Element {
   if (block.matches(tag)) return block
   const replacement = renamed(block, tag)
-  replacement.setAttribute('style', block.style.cssText)
+  if (block.style.length) replacement.setAttribute('style', block.style.cssText)
   block.replaceWith(replacement)
   return replacement
 }

@@ -7,11 +7,11 @@ import { moveStylesToText } from './block-styles.ts'
 import { copiedHtml } from './copy-marker.ts'
 import { unwrapImages } from './editor-content.ts'
 import { isCopiedHere } from './is-copied-here.ts'
-import { joinLines, markLines } from './join-lines.ts'
+import { joinLines, markLines, replaceTag } from './join-lines.ts'
 import { repairLists } from './lists.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
-import { applyClasses, convertStyles, renamed } from './pasted-styles.ts'
+import { applyClasses, convertStyles } from './pasted-styles.ts'
 import { separateWords } from './separate-words.ts'
 import { CELL_STYLE, LAYOUT_CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
@@ -62,7 +62,7 @@ export function pastedHtml(
   makeEmptyLines(fragment)
   joinLines(fragment, lastLines)
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
-    for (const element of fragment.querySelectorAll(selector)) element.replaceWith(renamed(element, tag))
+    for (const element of fragment.querySelectorAll<HTMLElement>(selector)) replaceTag(element, tag)
   return htmlOf(fragment)
 }
 
