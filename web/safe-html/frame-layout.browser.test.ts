@@ -4,6 +4,7 @@ import { type FrameLayout, handleFrameLoad } from './frame-layout.ts'
 import { buildMessageDocument, messageFrameSandbox } from './message-document.ts'
 import { isLayoutTable } from './message-tables.ts'
 
+const PHOTO = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
 
 let layout: FrameLayout | null = null
@@ -24,7 +25,7 @@ async function show(html: string, width = 400) {
   const callbacks = { onWide: vi.fn(), onFailedImages: vi.fn(), onMailLink: vi.fn(), onContextMenu: vi.fn() }
   const view = { fit: true, fits: () => view.fit, ...callbacks }
   frame.sandbox.value = messageFrameSandbox(navigator.userAgent)
-  frame.srcdoc = buildMessageDocument(html)
+  frame.srcdoc = buildMessageDocument(html, new Map([['photo', PHOTO]]))
   await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }))
   layout = handleFrameLoad(frame, view)
   const body = frame.contentDocument!.body
@@ -94,6 +95,13 @@ test('shows a text below the columns of a newsletter', async () => {
   const { body } = await show(`${column('left')}${column('right')}<p style="clear: both">Contact</p>`)
   const [columns, text] = ['table', 'p'].map((name) => body.querySelector(name)!.getBoundingClientRect())
   expect(text!.top).toBeGreaterThanOrEqual(columns!.bottom)
+})
+
+test('keeps the size of a small picture next to a cell that is as wide as possible', async () => {
+  const { body } = await show(
+    `<table><tr><td><img src="cid:photo" width="60"></td><td style="width: 100%">${LINE}</td></tr></table>`,
+  )
+  expect(body.querySelector('img')!.offsetWidth).toBe(60)
 })
 
 test('keeps the distance between the texts of a newsletter', async () => {

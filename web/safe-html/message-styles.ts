@@ -227,6 +227,9 @@ export function removeHiddenElements(fragment: DocumentFragment): void {
 const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/
 const PRESENTATIONAL = ['width', 'height', 'align', 'valign', 'bgcolor', 'color']
 
+/** Small pictures of products and people would shrink to nothing next to a cell with a width of 100%. */
+const MIN_IMAGE_WIDTH = '64px'
+
 /** Safari ignores the entire declaration if it has a color or a line style. */
 const CROSSED_OUT = /(?:^|;)\s*text-decoration\s*:[^;]*\bline-through\b/i
 
@@ -259,6 +262,9 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   // The columns of many newsletters are as wide as possible up to a limit, which the base styles would override.
   if (style.width === '100%' && style.maxWidth && !element.matches('td, th'))
     style.width = `min(100%, ${style.maxWidth})`
+
+  if (element.matches('img:not([data-tavro-non-content-image])') && style.width.endsWith('px'))
+    style.minWidth = `min(${style.width}, ${MIN_IMAGE_WIDTH})`
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
