@@ -4,7 +4,9 @@ import { type FrameLayout, handleFrameLoad } from './frame-layout.ts'
 import { buildMessageDocument, messageFrameSandbox } from './message-document.ts'
 import { isLayoutTable } from './message-tables.ts'
 
-const PHOTO = 'data:image/gif;base64,R0lGODlhAQABAAAAACw='
+/** Browsers don't shrink images that can't be loaded. */
+const PHOTO =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
 
 let layout: FrameLayout | null = null
