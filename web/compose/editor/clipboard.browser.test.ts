@@ -409,11 +409,13 @@ test('typing continues below a pasted table or image', async () => {
   const { text, handle, written } = await open('<p></p><p>Mira</p>', { images: [picture('a')] })
   handle.focus()
   await expect.element(text).toHaveFocus()
-  paste(text.element(), '<table><tr><td>Oar</td><td>12</td></tr></table>')
+  paste(text.element(), '<p style="text-align: right">Prices</p><table><tr><td>Oar</td><td>12</td></tr></table>')
   await userEvent.keyboard('below')
   paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')
   await userEvent.keyboard('more')
-  expect(written()).toMatch(/>12<\/td>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/)
+  expect(written()).toMatch(
+    /^<p style="text-align: right">Prices<.*>12<\/td>.*<\/table><p>below<\/p><img [^>]+><p>more<\/p><p>Mira<\/p>$/,
+  )
   await userEvent.click(text.element().querySelector('td p')!)
   await userEvent.keyboard('{End}')
   paste(text.element(), '<img src="cid:a@tavro.invalid" alt="" data-tavro-copy>')

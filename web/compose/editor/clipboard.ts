@@ -7,7 +7,7 @@ import { continueBelow, ensureLineBelow } from './empty-lines.ts'
 import { leaveImage } from './image-lines.ts'
 import { pastedText } from './pasted-lines.ts'
 import { completeCells, pasteCells } from './tables.ts'
-import { dropBesideLine, pasteBesideLine, withoutNextBlock } from './whole-lines.ts'
+import { alignLine, dropBesideLine, pasteBesideLine, withoutNextBlock } from './whole-lines.ts'
 
 /** Copies, pastes and drags text as people expect. The composer handles files, and `MessageEditor` cleans pasted HTML. */
 export const Clipboard = Extension.create({
@@ -54,6 +54,7 @@ function pasteBlock(editor: Editor, slice: Slice): true {
   const { state, view } = editor
   const transaction = state.tr.setMeta('paste', true).setMeta('uiEvent', 'paste')
   ensureLineBelow(transaction, state.selection.to)
+  alignLine(transaction, slice)
   const below = continueBelow(transaction.replaceSelection(slice))
   const caret = transaction.selection.from
   // If the selection in the page didn't change, Chromium would insert the next character above the table.

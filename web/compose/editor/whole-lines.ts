@@ -29,7 +29,7 @@ export function pasteBesideLine(view: EditorView, slice: Slice, tr = view.state.
   const isAtEnd = parentOffset === parent.content.size
   const isEmpty = parent.childCount === 0
   const isBeside = !isEmpty && (parentOffset === 0 ? pasteBefore(tr, slice) : isAtEnd && pasteAfter(tr, slice))
-  const isAligned = isEmpty && alignLine(tr, slice)
+  const isAligned = !isBeside && alignLine(tr, slice)
   if (!isBeside && !isDivided && !isAligned) return false
   if (!isBeside) tr.replaceSelection(slice)
   view.dispatch(tr.setMeta('paste', true).setMeta('uiEvent', 'paste').scrollIntoView())
@@ -46,10 +46,10 @@ function divideLines(tr: Transaction): boolean {
 }
 
 /** Aligns an empty line like the first of several pasted lines, such as the date of a letter. */
-function alignLine(tr: Transaction, { content }: Slice): boolean {
+export function alignLine(tr: Transaction, { content }: Slice): boolean {
   const { $from } = tr.selection
   const alignment = content.childCount > 1 && content.firstChild!.attrs.textAlign
-  if (!alignment || $from.parent.type !== content.firstChild!.type) return false
+  if (!alignment || $from.parent.type !== content.firstChild!.type || $from.parent.childCount > 0) return false
   tr.setNodeAttribute($from.before(), 'textAlign', alignment)
   return true
 }
