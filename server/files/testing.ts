@@ -16,7 +16,7 @@ export function fileServer(files: SeedFile[], newerFiles = false): Promise<MailS
     rateLimits: false,
     accounts: [
       { ...ANN, displayName: 'Ann', files },
-      { ...BOB, displayName: 'Bob' },
+      { ...BOB, displayName: 'Bob García' },
       { login: 'cleo@example.org', password: 'secret', displayName: 'Cleo' },
     ],
   }).then((server) => {

@@ -5,6 +5,7 @@ import { PRINCIPALS } from './capabilities.ts'
 import type { JmapConnection } from './connection.ts'
 import { batches } from './ids.ts'
 import { callMethod } from './method-call.ts'
+import { withIndexedSpellings } from './stalwart-search.ts'
 
 const MAX_ID_LENGTH = 1024
 const BATCH_SIZE = 50
@@ -67,10 +68,12 @@ export class ShareDirectory {
   }
 
   async search(text: string): Promise<SharePeople> {
-    const limit = Math.min(this.#connection.session.batchSize, MAX_RESULTS)
+    const { isStalwart, session } = this.#connection
+    const limit = Math.min(session.batchSize, MAX_RESULTS)
+    // Some servers compare "name" and "email" only with the whole address.
+    const filter = { operator: 'OR', conditions: [{ name: text }, { email: text }, { text }] }
     const { ids } = await this.#call(this.#directory(), 'Principal/query', {
-      // Some servers compare "name" and "email" only with the whole address.
-      filter: { operator: 'OR', conditions: [{ name: text }, { email: text }, { text }] },
+      filter: isStalwart ? withIndexedSpellings(filter) : filter,
       limit,
     })
     if (!Array.isArray(ids) || ids.length > limit || !ids.every(isPrincipalId))

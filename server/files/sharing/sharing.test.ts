@@ -234,7 +234,7 @@ test('keeps the access to a shared file when its folder is shared without any ri
 
 test('finds people except the owner, and rejects rights that the server does not support', async () => {
   await start([{ path: 'a.txt', content: 'x' }])
-  expect((await sharing.search('bob')).items).toMatchObject([{ id: bob(), name: BOB.login }])
+  expect((await sharing.search('bob garcia')).items).toMatchObject([{ id: bob(), name: BOB.login }])
   expect((await sharing.search('ann')).items).toEqual([])
   await expect(share('a.txt', { ...READ, mayModifyContent: true })).rejects.toThrow('also requires Rename')
   await expect(share('a.txt', { maySetMetadata: true })).rejects.toThrow('does not support one of these')
