@@ -142,6 +142,12 @@ test.each([
       '<p style="text-align: center">Pond Street</p><p>Dear Ann</p>',
   ],
   [
+    'a template in Word, whose styles center the titles',
+    `<style>p.MsoTitle, li.MsoTitle { text-align: center } h1 { text-align: center }</style>
+    <p class=MsoTitle>Affidavit</p><h1>Facts</h1><p class=MsoNormal>I was there.</p>`,
+    '<p style="text-align: center">Affidavit</p><h2 style="text-align: center">Facts</h2><p>I was there.</p>',
+  ],
+  [
     'an address in Word, whose last line has a gap below it',
     `<style>p.MsoNormal { margin: 0in 0in 8.0pt 0in }</style><p class=MsoNormal style='margin-bottom:0in'>12 Pond Street</p>
     <p class=MsoNormal style='margin-bottom:0in'>Third floor</p><p class=MsoNormal>Lincoln</p><p class=MsoNormal>Dear Ann</p>`,

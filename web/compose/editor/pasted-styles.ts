@@ -31,14 +31,18 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceRaisedDigits(fragment)
 }
 
-/** Excel writes the styles of cells as classes. Of those that Outlook has for its paragraphs, only the margin matters. */
+/**
+ * Excel writes the styles of cells as classes. Of those that Word and Outlook have for paragraphs and headings, only the
+ * margin and the alignment matter.
+ */
 export function applyClasses(fragment: DocumentFragment): void {
   for (const sheet of fragment.querySelectorAll('style')) {
     sheet.remove()
     for (const rule of parseSheet(sheet.textContent)) {
-      if (!(rule instanceof CSSStyleRule) || !/^p?\.\w+/.test(rule.selectorText)) continue
+      if (!(rule instanceof CSSStyleRule) || !/^(p?\.\w|h\d)/.test(rule.selectorText)) continue
       const { selectorText, style: declared } = rule
-      const css = /^\.\w+$/.test(selectorText) ? declared.cssText : `margin: ${declared.margin}`
+      const { cssText, margin, textAlign } = declared
+      const css = /^\.\w+$/.test(selectorText) ? cssText : `margin: ${margin}; text-align: ${textAlign}`
       // A change of `style.cssText` would remove what browsers don't know, such as the lists of Word.
       for (const element of fragment.querySelectorAll(selectorText))
         element.setAttribute('style', `${css}; ${element.getAttribute('style') ?? ''}`)
