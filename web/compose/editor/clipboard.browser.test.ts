@@ -5,7 +5,8 @@ import { cutAndPaste, dragTo, open, paste, picture, visibleImages } from './test
 
 const wordLine = ([level, sign, text]: string[]) =>
   `<p class=MsoListParagraph style='text-indent:-18.0pt;mso-list:l0 ${level} lfo1'><![if !supportLists]><span style='font-family:Symbol'><span
-  style='mso-list:Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
+  style='mso-list:
+  Ignore'>${sign}<span style='font:7.0pt "Times New Roman"'>&nbsp;&nbsp; </span></span></span><![endif]>${text}<o:p></o:p></p>`
 
 const requested = (name: string) => performance.getEntriesByType('resource').some((entry) => entry.name.includes(name))
 

@@ -1,7 +1,8 @@
 import { listLabel } from '../../safe-html/list-labels.ts'
 
 const LINES = 'p[style*="mso-list"]'
-const MARKER = '[style*="mso-list:ignore" i]'
+/** Has the style "mso-list:Ignore", which Word sometimes divides into two lines. */
+const MARKER = 'span[style*="mso-list"]'
 /** "1." or "b)". Bullets can be single letters, in a font that shows them as symbols. */
 const NUMBER = /^(?:(\d+)[.)]?|([a-z]+)[.)])$/i
 /** Such as "3.1" or "(a)". */
