@@ -106,6 +106,14 @@ test('keeps the size of a small picture next to a cell that is as wide as possib
   expect(body.querySelector('img')!.offsetWidth).toBe(60)
 })
 
+test('keeps the size of a picture next to a long text', async () => {
+  const { body } = await show(
+    `<table><tr><td><img src="cid:photo" width="120"></td><td>${LINE.repeat(9)}</td></tr></table>`,
+    600,
+  )
+  expect(body.querySelector('img')!.offsetWidth).toBe(120)
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

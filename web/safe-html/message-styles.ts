@@ -227,8 +227,8 @@ export function removeHiddenElements(fragment: DocumentFragment): void {
 const ALIGNMENT = /^(?:-webkit-(?:left|center|right)|justify|start|end)$/
 const PRESENTATIONAL = ['width', 'height', 'align', 'valign', 'bgcolor', 'color']
 
-/** Small pictures of products and people would shrink to nothing next to a cell with a width of 100%. */
-const MIN_IMAGE_WIDTH = '64px'
+/** Pictures of products and people would shrink to nothing next to a long text, or a cell with a width of 100%. */
+const MIN_IMAGE_WIDTH = 'max(64px, 20vw)'
 
 /** Safari ignores the entire declaration if it has a color or a line style. */
 const CROSSED_OUT = /(?:^|;)\s*text-decoration\s*:[^;]*\bline-through\b/i
