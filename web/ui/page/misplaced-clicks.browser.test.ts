@@ -45,6 +45,22 @@ test('a slow double click opens a menu, and chooses from it without a click on w
   expect(menu.isConnected).toBe(false)
 })
 
+test('a tap beside a menu closes the menu, but does not hit what is below', () => {
+  document.body.innerHTML = '<div class="popover"></div><button>Trash</button>'
+  const trash = document.querySelector('button')!
+  const moved = vi.fn()
+  trash.onclick = moved
+  const tap = (clientX: number) => {
+    trash.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType: 'touch' }))
+    document.querySelector('.popover')?.remove()
+    click(trash, clientX)
+  }
+  tap(2300)
+  expect(moved).not.toHaveBeenCalled()
+  tap(2340)
+  expect(moved).toHaveBeenCalledOnce()
+})
+
 test('quick people archive one message after the other by its context menu', () => {
   const archive = vi.fn()
   for (let count = 1; count <= 2; count++) {

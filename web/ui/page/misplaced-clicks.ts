@@ -13,6 +13,7 @@ const REPLACEMENTS =
 
 /** These open a menu or a calendar of the browser, which gets the next click instead of the page. */
 const POPUP_FIELD = 'select, [type="date"], [list]'
+const MENU = '.popover, [role="menu"]'
 
 type ClickPoint = Pick<MouseEvent, 'clientX' | 'clientY' | 'timeStamp'>
 
@@ -31,6 +32,8 @@ interface Click {
  * was clicked, such as a message that covers the list, or has changed what the button does. It was meant for the same
  * place, but hits what is there now: the "Send" button can be where "Reply" was. On the backdrop, or on the button of a
  * menu, it would close again what has just opened.
+ *
+ * On phones, a tap beside a menu only closes it. It would often open a message or hit "Trash", which are right there.
  */
 export function ignoreMisplacedClicks(): void {
   let last: Click | undefined
@@ -44,6 +47,8 @@ export function ignoreMisplacedClicks(): void {
   let choice: Event | undefined
   /** How often the same place was pressed without a pause. */
   let pressCount = 0
+  /** The menu that was open when a finger touched the page. */
+  let touchedMenu: Element | null = null
   let isIgnored = false
 
   const stop = (event: MouseEvent) => {
@@ -54,7 +59,8 @@ export function ignoreMisplacedClicks(): void {
     popupField = elementOf(event)?.closest(POPUP_FIELD) ?? null
     hasLostFocus = false
     pressCount = isSlowDoubleClick(lastRelease, event) ? pressCount + 1 : 1
-    isIgnored = last !== undefined && isMisplaced(last, event, pressCount)
+    const hasClosedMenu = touchedMenu?.isConnected === false
+    isIgnored = hasClosedMenu || (last !== undefined && isMisplaced(last, event, pressCount))
     // The first field of the new dialog keeps the focus.
     if (isIgnored) stop(event)
     // What the first click has opened, such as a folder, would be selected as text.
@@ -80,6 +86,9 @@ export function ignoreMisplacedClicks(): void {
   }
   const blur = () => {
     hasLostFocus = true
+  }
+  const touch = ({ pointerType }: PointerEvent) => {
+    touchedMenu = pointerType === 'touch' ? document.querySelector(MENU) : null
   }
   // When the popup or the file dialog has closed, the mouse is still where it was clicked.
   const locateChoice = (event: PointerEvent) => {
@@ -117,6 +126,7 @@ export function ignoreMisplacedClicks(): void {
   window.addEventListener('pointermove', locateChoice, true)
   // Firefox reports no movement if the mouse rests during a double click.
   window.addEventListener('pointerdown', locateChoice, true)
+  window.addEventListener('pointerdown', touch, true)
 }
 
 function clickOf(event: MouseEvent): Click {
@@ -194,7 +204,7 @@ function hitsReplacement({ event, control }: Click, newControl: Element | null, 
 const elementOf = ({ target }: Event) => (target instanceof Element ? target : null)
 const dialogOf = (element: Element | null) => element?.closest('dialog') ?? null
 /** Including a question: "Discard edits" can be where "Cancel" was. */
-const openMenu = () => document.querySelector('.popover, [role="menu"], [role="listbox"], .confirmation')
+const openMenu = () => document.querySelector(`${MENU}, [role="listbox"], .confirmation`)
 
 function isSlowDoubleClick(click: ClickPoint | undefined, press: MouseEvent): boolean {
   if (!click) return false
