@@ -114,6 +114,16 @@ test('keeps the size of a picture next to a long text', async () => {
   expect(body.querySelector('img')!.offsetWidth).toBe(120)
 })
 
+test('shows logos and texts as narrow as the sender wants', async () => {
+  const { body } = await show(
+    `<div style="max-width: 300px"><img src="cid:photo" width="800" style="max-width: 150px"></div>
+    <table width="100%" style="max-width: 400px"><tr><td><p>${LINE}</p></td></tr></table>`,
+    600,
+  )
+  const elements = [...body.querySelectorAll<HTMLElement>('div, img, table')]
+  expect(elements.map(({ offsetWidth }) => offsetWidth)).toEqual([300, 150, 400])
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

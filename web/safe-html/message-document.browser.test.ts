@@ -177,7 +177,7 @@ test('keeps the harmless part of a style sheet, even if an office program wrappe
   expect(filtered.html).toContain('<p class="MsoNormal hide">Hi</p>')
   expect(filtered.sheet.replace(/\s+/g, ' ')).toBe(
     'p.MsoNormal, li.MsoNormal { margin: 0in 0in 0.0001pt; font-size: 11px; } ' +
-      '@media only screen and (max-width: 600px) { .wide { width: 100% !important; max-width: 90%; } }',
+      '@media only screen and (max-width: 600px) { .wide { width: 100% !important; max-width: 90% !important; } }',
   )
   expect(body(sheet, { original: true }).sheet).toContain('.hide { color: rgb(255, 0, 0); }')
   expect(body(`<style>${'p{width:1px}'.repeat(250)}</style>`).sheet.match(/width/g)).toHaveLength(200)

@@ -62,8 +62,7 @@ function filterCssDeclarations(
   const copyProperty = (property: string, allowed: (value: string) => boolean, write = (value: string) => value) => {
     const value = declarations.getPropertyValue(property).trim().toLowerCase()
     if (!value || !allowed(value)) return
-    const important = keepPriority && property !== 'max-width' && declarations.getPropertyPriority(property)
-    safeStyle.setProperty(property, write(value), important || '')
+    safeStyle.setProperty(property, write(value), keepPriority ? declarations.getPropertyPriority(property) : '')
   }
   const scaled = (value: string) => scalePixelLength(value, scale)
 
@@ -72,8 +71,10 @@ function filterCssDeclarations(
   // Long lines have to wrap. Chromium needs many seconds for a long run of spaces with "break-spaces".
   const wrapped = (value: string) => (/^(?:pre|break-spaces)$/.test(value) ? 'pre-wrap' : value)
   copyProperty('white-space', (value) => /^(?:normal|pre|pre-wrap|pre-line|break-spaces)$/.test(value), wrapped)
-  for (const property of ['width', 'max-width'])
-    copyProperty(property, (value) => isAllowedLength(value, MAX_WIDTH, true, true))
+  copyProperty('width', (value) => isAllowedLength(value, MAX_WIDTH, true, true))
+  // Nothing may be wider than its container.
+  const limited = (value: string) => (value.endsWith('%') ? value : `min(100%, ${value})`)
+  copyProperty('max-width', (value) => isAllowedLength(value, MAX_WIDTH, true) && !isZero(value), limited)
   // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
   for (const side of SIDES) {
     copyProperty(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
@@ -259,12 +260,9 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     convertAttribute('color', 'color', isAllowedColor, colorOf)
   }
 
-  // The columns of many newsletters are as wide as possible up to a limit, which the base styles would override.
-  if (style.width === '100%' && style.maxWidth && !element.matches('td, th'))
-    style.width = `min(100%, ${style.maxWidth})`
-
-  if (element.matches('img:not([data-tavro-non-content-image])') && style.width.endsWith('px'))
-    style.minWidth = `min(${style.width}, ${MIN_IMAGE_WIDTH})`
+  const widths = [style.width, element.style.maxWidth].filter((width) => width.endsWith('px'))
+  if (widths.length > 0 && element.matches('img:not([data-tavro-non-content-image])'))
+    style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH].join(', ')})`
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)

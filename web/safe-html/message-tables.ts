@@ -61,8 +61,9 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
 
   function* fitTable({ table, layout, wrapper }: TopTable, fit: boolean): Steps<boolean> {
     const availableWidth = contentWidth(containerOf(table))
+    const { maxWidth } = getComputedStyle(table)
     yield
-    // The `max-width` of the base styles would hide the width that a layout table needs.
+    // A limit would hide the width that a layout table needs.
     if (layout) overrides.set(table, { 'max-width': 'none' })
     yield
     const isTooWide = table.offsetWidth > availableWidth + 1 || table.scrollWidth > availableWidth + 1
@@ -70,7 +71,7 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
       const needsReflow = isTooWide || layoutTables(table).some(isCrampedTable)
       yield
       if (needsReflow) yield* reflow(table, availableWidth, overrides)
-      else overrides.set(table, { 'max-width': '100%' })
+      else overrides.set(table, { 'max-width': maxWidth })
       return isTooWide
     }
     if (!isTooWide) return false

@@ -16,7 +16,7 @@ body {
   overflow-wrap: anywhere;
   -webkit-text-size-adjust: 100%;
 }
-*, ::before, ::after { box-sizing: border-box; max-width: 100% !important }
+*, ::before, ::after { box-sizing: border-box; max-width: 100% }
 ::-webkit-scrollbar { width: 7px; height: 7px }
 :where(h1, h2, h3, h4, h5, h6) { margin: 1.2em 0 .5em; line-height: 1.3 }
 :where(h1) { font-size: 1.6em }
