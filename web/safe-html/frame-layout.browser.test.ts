@@ -280,10 +280,11 @@ test.each([
 
 test.each([
   ['border="1"', ''],
-  // As written by LibreOffice, by Excel in Outlook, by Outlook for other tables, and by Excel in Gmail.
+  // As written by LibreOffice, Excel in Outlook, Outlook for other tables, Google Sheets, and Excel in Gmail.
   ['cellspacing="0" border="0"', ''],
   ['border="0" cellpadding="0"', 'padding:0cm 5.4pt'],
   ['border="0" cellpadding="0"', 'padding:.75pt .75pt .75pt .75pt'],
+  ['border="1" cellpadding="0"', 'padding:2px 3px'],
   ['border="0" cellpadding="0"', 'padding-right:1px;padding-left:1px'],
   ['border="0" cellpadding="0" dir="rtl"', 'padding-right:1px;padding-left:1px'],
 ])('keeps the columns of <table %s> with "%s" apart', async (attributes, style) => {

@@ -29,8 +29,8 @@ const DATA_TABLE_PARTS = 'table > caption, table > thead, table > tbody > tr > t
 const COLUMNS =
   'table:not([cellpadding="0"]) > tbody > tr > td:not(:empty) + ' +
   'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
-/** As in tables from Excel, and in all tables that Outlook forwards, unless their padding is 0. */
-const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i]'
+/** As in tables from Excel and Google Sheets, and in all tables that Outlook forwards, unless their padding is 0. */
+const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -105,9 +105,10 @@ function markNonContentImage(image: HTMLImageElement): void {
   if (pixel || isInvisible(image.style)) image.dataset.tavroNonContentImage = 'true'
 }
 
-/** A pixel between the text and the border isn't enough once the border is removed. */
+/** One or three pixels between the text and the border aren't enough once the border is removed. */
 function widenPadding({ style }: HTMLElement): void {
-  if (['1px', '0.75pt'].includes(style.paddingRight)) style.paddingRight = style.paddingLeft = '0.35em'
+  if (['1px', '0.75pt'].includes(style.paddingRight) || style.padding === '2px 3px')
+    style.paddingRight = style.paddingLeft = '0.35em'
 }
 
 /**
