@@ -297,3 +297,10 @@ test.each([
   })
   expect(Math.max(value!.left - name!.right, name!.left - value!.right)).toBeGreaterThan(6)
 })
+
+test("doesn't wrap the text of a table from Google Sheets", async () => {
+  const { body } = await show('<table style="table-layout:fixed;width:0px"><tr><td>Opening session</td></tr></table>')
+  const text = new Range()
+  text.selectNodeContents(body.querySelector('td')!)
+  expect(text.getClientRects()).toHaveLength(1)
+})

@@ -48,6 +48,8 @@ export function buildMessageDocument(
   for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
   for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not([role])')) markGrid(table)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
+  // In tables from Google Sheets, only the columns have a width.
+  for (const { style } of fragment.querySelectorAll<HTMLElement>('table[style*="width: 0px"]')) style.width = ''
   for (const part of fragment.querySelectorAll(DATA_TABLE_PARTS)) part.closest('table')!.dataset.tavroSpaced = ''
   for (const cell of fragment.querySelectorAll(COLUMNS)) cell.closest('table')!.dataset.tavroColumns = ''
   for (const element of fragment.querySelectorAll('*')) checkAttributes(element)
