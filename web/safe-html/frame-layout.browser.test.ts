@@ -124,6 +124,11 @@ test('shows logos and texts as narrow as the sender wants', async () => {
   expect(elements.map(({ offsetWidth }) => offsetWidth)).toEqual([300, 150, 400])
 })
 
+test('keeps the height of a gap that is a stretched pixel', async () => {
+  const { body } = await show('<img src="cid:photo" width="300" height="10">')
+  expect(body.querySelector('img')!.offsetHeight).toBe(10)
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

@@ -264,6 +264,11 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   if (widths.length > 0 && element.matches('img:not([data-tavro-non-content-image])'))
     style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH].join(', ')})`
 
+  // Newsletters stretch a single pixel to create a gap, which would be a square with the aspect ratio of the pixel.
+  const height = Number.parseFloat(element.getAttribute('height') ?? '')
+  if (element.matches('img') && style.width.endsWith('px') && Number.parseFloat(style.width) >= 10 * height)
+    style.aspectRatio = `${Number.parseFloat(style.width)} / ${height}`
+
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
   else element.removeAttribute('style')
