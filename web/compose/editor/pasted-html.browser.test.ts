@@ -75,6 +75,17 @@ test('lists from a page have the same size as its paragraphs, but enlarged words
   expect(pastedHtml(html, 'a big\nb', [])).toBe(`<p>a ${big}</p><ul><li>b</li></ul>`)
 })
 
+test('a link brings no color or underline that the words typed after it would have, unless it is a button', () => {
+  const style = 'color: rgb(17, 85, 204); text-decoration: underline'
+  const docs = `<a href="https://tavro.test/"><span style="${style}">form</span></a>`
+  const page = `<a href="https://tavro.test/" style="${style}">form</a>`
+  const button = page.replace(style, 'background-color: rgb(0, 112, 186); color: rgb(255, 255, 255)')
+  expect(pastedHtml(docs, 'form', [])).toBe('<a href="https://tavro.test/"><span>form</span></a>')
+  expect(pastedHtml(page, 'form', [])).toBe('<a href="https://tavro.test/">form</a>')
+  expect(pastedHtml(button, 'form', [])).toContain('rgb(255, 255, 255)')
+  expect(pastedHtml(page, 'form', [], true)).toContain('rgb(17, 85, 204)')
+})
+
 test('words that a web page separates with styles alone stay separate', () => {
   const address = '<div class="address"><span>12 Main Street</span><span>10<b>115</b> Berlin</span></div>'
   const total = '<div style="display: flex"><a href="https://tavro.test/">Total</a><span>12 €</span></div>'

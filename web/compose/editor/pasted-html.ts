@@ -11,7 +11,7 @@ import { joinLines, markLines, replaceTag } from './join-lines.ts'
 import { repairLists } from './lists.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
 import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
-import { applyClasses, convertStyles } from './pasted-styles.ts'
+import { applyClasses, convertStyles, removeLinkStyles } from './pasted-styles.ts'
 import { separateWords } from './separate-words.ts'
 import { CELL_STYLE, LAYOUT_CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
@@ -48,6 +48,7 @@ export function pastedHtml(
   makeWordLists(fragment)
   repairLists(fragment)
   convertStyles(fragment)
+  if (!isSignature) removeLinkStyles(fragment)
   const lastLines = markLines(fragment)
   // Received messages show their images in this width.
   for (const image of fragment.querySelectorAll('img'))

@@ -31,6 +31,14 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceRaisedDigits(fragment)
 }
 
+/** Links are blue and underlined anyway. If they had these styles, so would the words that people type after a link. */
+export function removeLinkStyles(fragment: DocumentFragment): void {
+  for (const underline of fragment.querySelectorAll('a u')) underline.replaceWith(...underline.childNodes)
+  // Text in a colored button was chosen for its color.
+  for (const element of fragment.querySelectorAll<HTMLElement>('a[style], a [style]'))
+    if (!element.closest(COLORED)) element.style.color = ''
+}
+
 /**
  * Excel writes the styles of cells as classes. Of those that Word and Outlook have for paragraphs and headings, only the
  * margin and the alignment matter.
