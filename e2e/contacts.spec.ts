@@ -499,6 +499,12 @@ test.describe('with a session directory', () => {
       .getByLabel('Contact identity to keep')
       .selectOption({ label: 'Samira Haddad · Samira@Fernhill.example' })
     const review = merge.getByRole('button', { name: 'Review selected contacts' })
+    // Otherwise, a request in the background could be the first to notice that the session has ended.
+    let hasClicked = false
+    await page.route('**/api/**', (route) => {
+      hasClicked ||= route.request().method() === 'POST'
+      return hasClicked ? route.continue() : route.abort()
+    })
     await page.context().clearCookies()
     await review.click()
     await signIn(page, 'mira@tavro.test')

@@ -152,7 +152,7 @@ test('keeps the new title when another device moves the event, and saves it afte
   const isInertWhileSaving = title.evaluate(
     (field) =>
       new Promise((resolve) => {
-        const observer = new MutationObserver(() => resolve(field.closest('[inert]') !== null))
+        const observer = new MutationObserver(() => field.closest('[inert]') && resolve(true))
         observer.observe(field.closest('fieldset')!, { attributes: true })
       }),
   )
