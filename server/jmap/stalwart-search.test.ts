@@ -20,6 +20,7 @@ test.each([
   ['jana dvorakova', 'dvořáková'],
   ['ibañez', 'ibáñez'],
   ['lukasz swiatek', 'świątek'],
+  ['gwyl ddewi', 'gŵyl'],
 ])('a search for %s also finds names that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

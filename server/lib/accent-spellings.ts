@@ -23,6 +23,7 @@ const ACCENTED_LETTERS = {
   nordic: 'öäåø',
   baltic: 'ėšžąāūīųēįčęņļģķ',
   maori: 'āōēūī',
+  welsh: 'ŵŷôâêîû',
 }
 /** Letters that Unicode doesn't divide into a letter and an accent. */
 const PLAIN_LETTERS: Record<string, string> = { đ: 'd', ı: 'i', ł: 'l', ø: 'o' }
