@@ -85,6 +85,7 @@ test.each([
   ['Ann Degli Fox', ['Ann', 'Degli Fox']],
   ['Ann Ní Fox', ['Ann', 'Ní Fox']],
   ['Ann Te Fox', ['Ann', 'Te Fox']],
+  ['Ann ap Fox', ['Ann', 'ap Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ing. Ann Fox, Ph.D., MBA', ['Ing. Ann', 'Fox', 'Ph.D., MBA']],
