@@ -21,6 +21,7 @@ test.each([
   ['ibañez', 'ibáñez'],
   ['lukasz swiatek', 'świątek'],
   ['gwyl ddewi', 'gŵyl'],
-])('a search for %s also finds names that are indexed as %s', (text, indexed) => {
+  ['nieobecnosc', 'nieobecność'],
+])('a search for %s also finds words that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

@@ -27,8 +27,8 @@ const ACCENTED_LETTERS = {
 }
 /** Letters that Unicode doesn't divide into a letter and an accent. */
 const PLAIN_LETTERS: Record<string, string> = { đ: 'd', ı: 'i', ł: 'l', ø: 'o' }
-/** What people type instead of letters of other keyboards, and of the most common Portuguese and Czech endings. */
-const TYPED_PARTS = { dj: 'đ', oe: 'œ', ss: 'ß', cao: 'ção', coes: 'ções', ova: 'ová' }
+/** What people type instead of letters of other keyboards, and of the most common Portuguese, Czech and Polish endings. */
+const TYPED_PARTS = { dj: 'đ', oe: 'œ', ss: 'ß', cao: 'ção', coes: 'ções', ova: 'ová', osc: 'ość', osci: 'ości' }
 const MAX_SPELLINGS = 140
 const MAX_FURTHER_ACCENTS = 20
 
