@@ -32,11 +32,11 @@ const MAX_COMPONENT_LENGTH = 500
  * East Asian keyboards.
  */
 const FAMILY_NAME_LAST =
-  /^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:אבן|בן|בר|بن|al|ap|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|ó|['’]t|te|ten|ter|uí|van|von|zu) )*[\p{L}\p{M}'’-]+)$/iu
+  /^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:אבן|בן|בר|بن|al|ap|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|ó|['’]t|te|ten|ter|uí|van|von|wa|zu) )*[\p{L}\p{M}'’-]+)$/iu
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 /** What can follow a name, as in "Ann Fox Jr." and "Ann Fox, Ph.D., MBA". */
 const NAME_SUFFIX =
-  /(?:,? (?<generation>[JS]r\.?|III?|IV))?(?:,? (?<credential>(?:(?:CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|MSc|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
+  /(?:,? (?<generation>[JS]n?r\.?|III?|IV))?(?:,? (?<credential>(?:(?:CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|MSc|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
 /** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
 
