@@ -87,6 +87,7 @@ test.each([
   ['Ann Te Fox', ['Ann', 'Te Fox']],
   ['Ann ap Fox', ['Ann', 'ap Fox']],
   ['Ann wa Fox', ['Ann', 'wa Fox']],
+  ['Ann zur Fox', ['Ann', 'zur Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ann Fox Jnr', ['Ann', 'Fox', 'Jnr']],

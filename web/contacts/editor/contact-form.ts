@@ -27,12 +27,15 @@ export type EditedCard = { id: string; revision: string } | { id?: undefined; ui
 export const MAX_ROWS = 50
 /** A component may have 2000 bytes. In any language, that is enough for this number of characters. */
 const MAX_COMPONENT_LENGTH = 500
-/**
- * A family name can begin with prefixes, as in "Annelie du Plessis" and "Jan van der Merwe". U+3000 is the wide space of
- * East Asian keyboards.
- */
-const FAMILY_NAME_LAST =
-  /^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:אבן|בן|בר|بن|al|ap|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|ó|['’]t|te|ten|ter|uí|van|von|wa|zu) )*[\p{L}\p{M}'’-]+)$/iu
+/** Family names can begin with several of these, as in "Annelie du Plessis" and "Jan van der Merwe". */
+const NAME_PREFIXES =
+  'af|al|ap|av|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|' +
+  "ó|'t|’t|te|ten|ter|uí|van|von|wa|zu|zum|zur|אבן|בן|בר|بن"
+/** U+3000 is the wide space of East Asian keyboards. */
+const FAMILY_NAME_LAST = new RegExp(
+  String.raw`^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:${NAME_PREFIXES}) )*[\p{L}\p{M}'’-]+)$`,
+  'iu',
+)
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 /** What can follow a name, as in "Ann Fox Jr." and "Ann Fox, Ph.D., MBA". */
 const NAME_SUFFIX =
