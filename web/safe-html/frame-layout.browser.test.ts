@@ -114,6 +114,13 @@ test('keeps the size of a picture next to a long text', async () => {
   expect(body.querySelector('img')!.offsetWidth).toBe(120)
 })
 
+test('keeps the picture buttons of a newsletter in one row', async () => {
+  const button = '<td><table role="presentation"><tr><td><img src="cid:photo" width="100"></td></tr></table></td>'
+  const { body } = await show(`<table role="presentation" width="600"><tr>${button.repeat(6)}</tr></table>`)
+  const images = [...body.querySelectorAll('img')].map((image) => image.getBoundingClientRect())
+  expect(images.at(-1)!.top).toBeLessThan(images[0]!.bottom)
+})
+
 test('shows logos and texts as narrow as the sender wants', async () => {
   const { body } = await show(
     `<div style="max-width: 300px"><img src="cid:photo" width="800" style="max-width: 150px"></div>

@@ -261,8 +261,11 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   }
 
   const widths = [style.width, element.style.maxWidth].filter((width) => width.endsWith('px'))
-  if (widths.length > 0 && element.matches('img:not([data-tavro-non-content-image])'))
-    style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH].join(', ')})`
+  if (widths.length > 0 && element.matches('img:not([data-tavro-non-content-image])')) {
+    // Pictures next to each other, such as the buttons of a shop, have to fit into one row.
+    const columns = element.closest<HTMLTableRowElement>('tr:has(> td + td)')?.cells.length ?? 1
+    style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH, `${80 / columns}vw`].join(', ')})`
+  }
 
   // Newsletters stretch a single pixel to create a gap, which would be a square with the aspect ratio of the pixel.
   const height = Number.parseFloat(element.getAttribute('height') ?? '')
