@@ -57,7 +57,8 @@ function extendedConditions(
   maxPerWord: number,
 ): { field: string; condition: JsonObject }[] {
   const hasLanguage = FIELDS_WITH_LANGUAGE.includes(field)
-  const words = wordsOf(text).map((word) => indexedSpellings(word, hasLanguage).slice(0, Math.max(1, maxPerWord)))
+  const max = Math.max(1, maxPerWord)
+  const words = wordsOf(text).map((word) => indexedSpellings(word, hasLanguage, max).slice(0, max))
   if (words.every(({ length }) => length === 1)) return []
   return words.map((spellings) => {
     const conditions = spellings.map((spelling) => ({ [field]: spelling }))
@@ -65,10 +66,10 @@ function extendedConditions(
   })
 }
 
-function indexedSpellings(word: string, hasLanguage: boolean): string[] {
+function indexedSpellings(word: string, hasLanguage: boolean, max: number): string[] {
   const inOtherTexts = hasLanguage && /\p{Script=Han}/u.test(word) ? hanSpellings(word) : []
   const spellers = [romanianSpellings, turkishSpellings, greekCapitalSpellings, indexedAccentSpellings]
-  const otherSpellings = spellers.flatMap((spell) => spell(word))
+  const otherSpellings = spellers.flatMap((spell) => spell(word, max))
   return [...new Set([word, ...otherSpellings, ...inOtherTexts])]
 }
 
@@ -86,9 +87,9 @@ function hanSpellings(word: string): string[] {
  * Stalwart's index has a name in capitals, such as "ΥΠΟΥΡΓΕΙΟ ΥΓΕΙΑΣ", with "σ" at the end instead of "ς". It reads a
  * search in capitals in the same way, which then misses other names.
  */
-function greekCapitalSpellings(word: string): string[] {
+function greekCapitalSpellings(word: string, max: number): string[] {
   const small = word.toLowerCase()
-  return small.endsWith('ς') ? [toPlainSpelling(small).replace(/ς$/, 'σ'), ...indexedAccentSpellings(small)] : []
+  return small.endsWith('ς') ? [toPlainSpelling(small).replace(/ς$/, 'σ'), ...indexedAccentSpellings(small, max)] : []
 }
 
 /**

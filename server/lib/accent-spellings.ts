@@ -29,7 +29,6 @@ const ACCENTED_LETTERS = {
 const PLAIN_LETTERS: Record<string, string> = { đ: 'd', ı: 'i', ł: 'l', ø: 'o' }
 /** What people type instead of letters of other keyboards, and of the most common Portuguese, Czech and Polish endings. */
 const TYPED_PARTS = { dj: 'đ', oe: 'œ', ss: 'ß', cao: 'ção', coes: 'ções', ova: 'ová', osc: 'ość', osci: 'ości' }
-const MAX_SPELLINGS = 140
 const MAX_FURTHER_ACCENTS = 20
 
 /** Two common accents are as likely as a rare one. */
@@ -40,16 +39,19 @@ const languages = Object.values(ACCENTED_LETTERS).map((letters, index) => {
 
 /**
  * Returns a word with the accents that it can have, beginning with the most likely spellings. If it was typed with accents,
- * it is returned without them first. Some people type only those that have their own key, as in "nuñez".
+ * it is returned without them first. Some people type only those that have their own key, as in "nuñez". After the
+ * first `max` spellings, some are missing, because a long search would take too long with all of them.
  */
-export function accentSpellings(word: string): string[] {
+export function accentSpellings(word: string, max: number): string[] {
   const small = word.normalize().toLowerCase()
   const parts = Object.entries(TYPED_PARTS)
   const words = [
     small,
     ...parts.flatMap(([typed, accented]) => [small.replaceAll(typed, accented), small.replaceAll(accented, typed)]),
   ]
-  const accented = [...new Set(words)].flatMap((each) => languages.flatMap((language) => spellingsIn(language, each)))
+  const accented = [...new Set(words)].flatMap((each) =>
+    languages.flatMap((language) => spellingsIn(language, each, max)),
+  )
   const spellings = accented.sort((a, b) => a.rarity - b.rarity).map(({ text }) => text)
   if (withoutAccents(small) === small) return spellings
   // Capitals often lack some accents, as in "NUÑEZ" and "Echéance".
@@ -57,7 +59,7 @@ export function accentSpellings(word: string): string[] {
   return [...words.map(withoutAccents), ...inCapitals, ...spellings.slice(0, MAX_FURTHER_ACCENTS)]
 }
 
-function spellingsIn({ letters, accents }: (typeof languages)[number], word: string): Spelling[] {
+function spellingsIn({ letters, accents }: (typeof languages)[number], word: string, max: number): Spelling[] {
   const isPossible = [...word].every((letter) => letters.includes(letter) || /[a-z'’.,-]/.test(letter))
   return isPossible ? [...word].reduce(addLetter, [{ text: '', rarity: 0 }]) : []
 
@@ -66,7 +68,7 @@ function spellingsIn({ letters, accents }: (typeof languages)[number], word: str
     return spellings
       .flatMap(({ text, rarity }) => forms.map((form) => ({ text: text + form.text, rarity: rarity + form.rarity })))
       .sort((a, b) => a.rarity - b.rarity)
-      .slice(0, MAX_SPELLINGS)
+      .slice(0, max)
   }
 }
 

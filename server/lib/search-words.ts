@@ -52,10 +52,13 @@ export function spellings(text: string): string[] {
   return [...new Set([...accented, ...sections, ...accented.map(withoutAscii)])]
 }
 
-/** Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words. */
-export function indexedAccentSpellings(word: string): string[] {
+/**
+ * Returns a word with and without accents, since Stalwart and Dovecot take "Garcia" and "García" for different words. The
+ * first `max` spellings are the most likely ones.
+ */
+export function indexedAccentSpellings(word: string, max: number): string[] {
   // Phrases, addresses, numbers and hostile texts stay as they are.
-  return /^\p{L}[\p{L}'’-]{0,40}[.,]?$/u.test(word) ? [...greekSpellings(word), ...accentSpellings(word)] : []
+  return /^\p{L}[\p{L}'’-]{0,40}[.,]?$/u.test(word) ? [...greekSpellings(word), ...accentSpellings(word, max)] : []
 }
 
 /**

@@ -28,7 +28,7 @@ export function toDovecotSearch(node: SearchNode, maxSpellings = MAX_SPELLINGS /
   const { field, value } = node
   const terms = field === 'text' || field === 'body' ? textTerms(node) : [node]
   const headers = field === 'text' ? (['from', 'subject'] as const) : [field].filter((name) => name !== 'body')
-  const spellings = accentSpellings(value).slice(0, maxSpellings)
+  const spellings = accentSpellings(value, maxSpellings)
   terms.push(...headers.flatMap((header) => spellings.map((spelling) => ({ field: header, value: spelling }))))
   return terms.length > 1 ? { or: terms } : terms[0]!
 }
@@ -53,8 +53,10 @@ function toHtml(text: string): string {
 }
 
 /** People type "garcia" and "reunion". Only used for header fields, since Dovecot would have to read all texts again. */
-function accentSpellings(word: string): string[] {
-  return [...new Set(indexedAccentSpellings(word))].filter((spelling) => spelling !== word)
+function accentSpellings(word: string, max: number): string[] {
+  const spellings = new Set(indexedAccentSpellings(word, max + 1))
+  spellings.delete(word)
+  return [...spellings].slice(0, max)
 }
 
 /** Messages without the longest word are ruled out first, so that this takes no longer than searching for the phrase. */
