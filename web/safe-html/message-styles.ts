@@ -268,9 +268,10 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   }
 
   // Newsletters stretch a single pixel to create a gap, which would be a square with the aspect ratio of the pixel.
-  const height = Number.parseFloat(element.getAttribute('height') ?? '')
-  if (element.matches('img') && style.width.endsWith('px') && Number.parseFloat(style.width) >= 10 * height)
-    style.aspectRatio = `${Number.parseFloat(style.width)} / ${height}`
+  const height = Number.parseFloat(element.style.height || element.getAttribute('height') || '')
+  // Most newsletters are 600 pixels wide.
+  const width = Number.parseFloat(style.width) * (style.width.endsWith('%') ? 6 : 1)
+  if (element.matches('img') && width >= 10 * height) style.aspectRatio = `${width} / ${height}`
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
