@@ -586,6 +586,22 @@ test.describe('on a phone', () => {
     await expect(page.getByRole('menu')).toBeHidden()
   })
 
+  test('a tap beside the menu of a message closes the menu, but opens no link there', async ({
+    page,
+    sampleServer,
+  }) => {
+    const links = ['boats', 'oars'].map((name) => `<a href="https://${name}.invalid/">${'Offers<br>'.repeat(15)}</a>`)
+    const source = messageSource(1, 'Offers', 'Content-Type: text/html\r\n').replace('\nHello', `\n${links.join('')}`)
+    await sampleServer.deliver('mira@tavro.test', source)
+    await page.locator('.message-row', { hasText: 'Offers' }).tap()
+    await button(page, 'More message actions').tap()
+    const opened = page.context().waitForEvent('request', (request) => request.url().includes('.invalid'))
+    await page.frameLocator('.email-frame-shell > iframe').getByRole('link').first().tap()
+    await expect(page.locator('.popover')).toBeHidden()
+    await page.frameLocator('.email-frame-shell > iframe').getByRole('link').last().tap()
+    expect((await opened).url()).toBe('https://oars.invalid/')
+  })
+
   test('the calendar says that a search or a filter hides events, and Back ends the search', async ({ page }) => {
     await button(page, 'Calendar').last().tap()
     await button(page, 'Show calendar navigation').tap()

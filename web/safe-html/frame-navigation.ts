@@ -67,9 +67,9 @@ export function attachFrameNavigation(
   })
   listen('contextmenu', (event) => onContextMenu(event, frame))
   // Forwards presses to the frame element, so that open menus of the page close.
-  listen('pointerdown', () => {
+  listen('pointerdown', ({ pointerType }) => {
     isClicked = true
-    frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true }))
+    frame.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, pointerType }))
   })
   return () => controller.abort()
 }
