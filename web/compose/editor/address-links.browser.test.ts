@@ -6,6 +6,7 @@ test.each([
   ['https://a.test/26', 'https://a.test/26', '{Backspace}7.', '<a href="https://a.test/27">https://a.test/27</a>.'],
   ['https://a.test/(6)', 'https://a.test/(6)', '{ArrowLeft}7', '<a href="https://a.test/(67)">https://a.test/(67)</a>'],
   ['http://www.a.test/', 'www.a.test', '/b', '<a href="http://www.a.test/b">www.a.test/b</a>'],
+  ['https://www.a.test/26', 'a.test/26', '{Backspace}7', '<a href="https://www.a.test/27">a.test/27</a>'],
   ['mailto:ann@a.test', 'ann@a.test', '{Backspace}x', '<a href="mailto:ann@a.tesx">ann@a.tesx</a>'],
   ['https://a.test/26', 'shop', '{Backspace}', '<a href="https://a.test/26">sho</a>'],
 ])('a link to %s that shows "%s" leads to what it shows after "%s"', async (href, label, keys, html) => {

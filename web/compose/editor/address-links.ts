@@ -91,12 +91,16 @@ function updateLinks(tr: Transaction, before: Node, after: Node, mappings: reado
   })
 }
 
-/** Returns the address that the text of a link shows, or an empty string. Office programs also link "www.a.test/b". */
+/**
+ * Returns the address that the text of a link shows, or an empty string. Office programs also link "www.a.test/b", and
+ * many people leave out "www.".
+ */
 function addressIn(text: string, href: string): string {
   if (/^https?:\/\//i.test(text)) return text
   if (/^[^\s@:/]+@[^\s@]+\.\w/.test(text)) return `mailto:${text}`
   const url = URL.parse(href)
-  return url?.host && `${text}/`.startsWith(`${url.host}/`) ? `${url.protocol}//${text}` : ''
+  const address = url?.host.startsWith('www.') && !text.startsWith('www.') ? `www.${text}` : text
+  return url?.host && `${address}/`.startsWith(`${url.host}/`) ? `${url.protocol}//${address}` : ''
 }
 
 /** Some programs add a slash to addresses without a path. */
