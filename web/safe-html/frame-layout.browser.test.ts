@@ -131,13 +131,14 @@ test('shows logos and texts as narrow as the sender wants', async () => {
   expect(elements.map(({ offsetWidth }) => offsetWidth)).toEqual([300, 150, 400])
 })
 
-test.each(['width="300" height="10"', 'width="100%" height="10"', 'style="width: 100%; height: 10px"'])(
-  'keeps the height of a gap that is a pixel with %s',
-  async (size) => {
-    const { body } = await show(`<img src="cid:photo" ${size}>`, 608)
-    expect(body.querySelector('img')!.offsetHeight).toBe(10)
-  },
-)
+test.each([
+  ['a gap that is a stretched pixel', 'width="300" height="10"', 10],
+  ['a gap across the whole width', 'width="100%" height="10"', 10],
+  ['an emoji', 'width="20" style="height: 1em"', 20],
+])('keeps the height of %s', async (_, size, height) => {
+  const { body } = await show(`<img src="cid:photo" ${size}>`)
+  expect(body.querySelector('img')!.offsetHeight).toBe(height)
+})
 
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'

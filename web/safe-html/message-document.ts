@@ -1,7 +1,7 @@
 import { contentIdOf } from './content-id.ts'
 import { linkTexts } from './link-texts.ts'
 import { parseMailtoUrl } from './mailto.ts'
-import { filterAttribute, isInvisible, pageColors, sanitizeMessageStyles } from './message-styles.ts'
+import { filterAttribute, isInvisible, pageColors, pixelsOf, sanitizeMessageStyles } from './message-styles.ts'
 import { baseStyles, colorTheme, FILE_PREVIEW_STYLES } from './message-theme.ts'
 import { markOversizedTables } from './oversized-tables.ts'
 import { parseHtml } from './parse-html.ts'
@@ -98,11 +98,7 @@ export function safeRemoteImageUrl(source: string): string | null {
 }
 
 function markNonContentImage(image: HTMLImageElement): void {
-  const size = (side: 'width' | 'height') => {
-    const value = image.style[side] || (image.getAttribute(side) ?? '').trim()
-    return /^\d+(?:\.\d+)?(?:px)?$/.test(value) ? Number.parseFloat(value) : Number.POSITIVE_INFINITY
-  }
-  const [width, height] = [size('width'), size('height')]
+  const [width, height] = [pixelsOf(image, 'width'), pixelsOf(image, 'height')]
   const pixel = width === 0 || height === 0 || (width <= 2 && height <= 2)
   if (pixel || isInvisible(image.style)) image.dataset.tavroNonContentImage = 'true'
 }

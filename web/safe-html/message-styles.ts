@@ -267,15 +267,22 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH, `${80 / columns}vw`].join(', ')})`
   }
 
-  // Newsletters stretch a single pixel to create a gap, which would be a square with the aspect ratio of the pixel.
-  const height = Number.parseFloat(element.style.height || element.getAttribute('height') || '')
-  // Most newsletters are 600 pixels wide.
-  const width = Number.parseFloat(style.width) * (style.width.endsWith('%') ? 6 : 1)
-  if (element.matches('img') && width >= 10 * height) style.aspectRatio = `${width} / ${height}`
+  if (element.matches('img')) keepGap(element, style)
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
   else element.removeAttribute('style')
+}
+
+/** In pixels. Higher images are probably pictures. */
+const MAX_GAP = 30
+
+/** Newsletters stretch a single pixel to create a gap, which would be a square with the aspect ratio of the pixel. */
+function keepGap(image: HTMLElement, style: CSSStyleDeclaration): void {
+  const width = Number.parseFloat(style.width)
+  const height = pixelsOf(image, 'height')
+  if (style.width.endsWith('%') && height <= MAX_GAP) style.height = `${height}px`
+  if (style.width.endsWith('px') && width >= 10 * height) style.aspectRatio = `${width} / ${height}`
 }
 
 /**
@@ -295,6 +302,12 @@ export function pageColors(page: HTMLElement): string {
 }
 
 const NO_COLOR = /^(?:transparent|inherit|initial|unset|revert|currentcolor)$|^rgba.*, 0\)$/
+
+/** Returns the width or height of an image, or infinity if it isn't specified in pixels. */
+export function pixelsOf(image: HTMLElement, side: 'width' | 'height'): number {
+  const value = image.style[side] || (image.getAttribute(side) ?? '').trim()
+  return /^\d+(?:\.\d+)?(?:px)?$/.test(value) ? Number.parseFloat(value) : Number.POSITIVE_INFINITY
+}
 
 function lowerCase(value: string): string {
   return value.trim().toLowerCase()
