@@ -91,6 +91,7 @@ test.each([
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ann Fox Jnr', ['Ann', 'Fox', 'Jnr']],
+  ['Ann Fox BSc, M.A.', ['Ann', 'Fox', 'BSc, M.A.']],
   ['Ing. Ann Fox, Ph.D., MBA', ['Ing. Ann', 'Fox', 'Ph.D., MBA']],
   ['Mum', ['Mum']],
   ['Fox, Ann', ['Fox, Ann']],

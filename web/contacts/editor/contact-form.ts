@@ -39,7 +39,7 @@ const FAMILY_NAME_LAST = new RegExp(
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 /** What can follow a name, as in "Ann Fox Jr." and "Ann Fox, Ph.D., MBA". */
 const NAME_SUFFIX =
-  /(?:,? (?<generation>[JS]n?r\.?|III?|IV))?(?:,? (?<credential>(?:(?:CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|MSc|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
+  /(?:,? (?<generation>[JS]n?r\.?|III?|IV))?(?:,? (?<credential>(?:(?:[BM]\.A|[BM]\.?(?:Ed|Sc)|CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
 /** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
 
