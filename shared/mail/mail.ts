@@ -52,7 +52,10 @@ export interface MessageSummary {
   threadMembersIncomplete?: true
 }
 
-export type ThreadMember = Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'>
+export interface ThreadMember
+  extends Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'> {
+  messageId?: string[] | null
+}
 
 /** Identifies a row in a list that is grouped by conversation. */
 export type ConversationRow = Pick<MessageSummary, 'id' | 'threadId'>

@@ -26,8 +26,10 @@ export class TestServer {
     this.#state++
   }
 
+  /** Adds a new message. In an existing conversation, it replies to all messages there. */
   arrive(number: number, threadId = `t${number}`): void {
-    const message = { ...createMessage(number, 10_000 + number, true), threadId }
+    const references = this.messages.filter((one) => one.threadId === threadId).flatMap(({ messageIds }) => messageIds)
+    const message = { ...createMessage(number, 10_000 + number, true), threadId, references }
     this.change((messages) => [message, ...messages])
   }
 
@@ -173,7 +175,9 @@ function createMessage(number: number, minutes: number, unread: boolean): MailMe
     mailboxIds: { inbox: true },
     addresses: { from: [], to: [], cc: [], bcc: [], replyTo: [] },
     recipients: [],
-    messageIds: [],
+    messageIds: [`${number}@test`],
+    references: [],
+    inReplyTo: [],
     files: [],
   } as unknown as MailMessage
 }

@@ -2,7 +2,7 @@ import type { ConversationContents, ConversationRow, ThreadMember } from '../../
 import { THREAD_MEMBER_LIMIT } from '../../jmap/protocol.ts'
 
 /** The properties of the other messages in a conversation. */
-export const MEMBER_PROPERTIES = ['id', 'threadId', 'mailboxIds', 'keywords', 'receivedAt']
+export const MEMBER_PROPERTIES = ['id', 'threadId', 'mailboxIds', 'keywords', 'receivedAt', 'messageId']
 
 export interface Conversations {
   /** By thread id, the message ids of each conversation that could be read, without duplicates. */

@@ -39,8 +39,8 @@ function Conversation({ id }: { id: string }) {
   useEffect(() => reloadIfOutdated(), [size, page?.total, mailState])
   const select = useMail((mail) => mail.select)
   const reading = useMail((mail) => mail.selectedMessage?.id)
-  // Opening a conversation marks all its messages as read. So the list keeps showing which ones were unread, also when
-  // it is loaded again, for example after a reply. Those that were opened since then are shown as they are now.
+  // Opening a message also marks those as read that it quotes. So the list keeps showing which ones were unread, also
+  // when it is loaded again, for example after a reply. Those that were opened since then are shown as they are now.
   const [visited, setVisited] = useState<string[]>([])
   if (reading && !visited.includes(reading)) setVisited([...visited, reading])
   const [newIds, setNewIds] = useState<string[]>([])

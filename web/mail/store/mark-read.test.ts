@@ -97,3 +97,20 @@ test('opening a message that has been read leaves the others of its conversation
   await clock.advance(0)
   expect(read()).toEqual(['m9'])
 })
+
+test('another answer to the same message stays unread until it is opened', async () => {
+  const server = new TestServer(4, true)
+  server.arrive(9, 't3')
+  server.change((messages) => messages.map((one) => ({ ...one, references: ['sent@test'] })))
+  const { clock, mail } = await openMailbox(server)
+  const unreadAfterOpening = async (id: string) => {
+    mail().select(id)
+    await flushPromises()
+    await clock.advance(0)
+    await flushPromises()
+    const [conversation] = mail().rows
+    return [threadHasUnread(conversation!), server.messages.filter(({ unread }) => unread).length]
+  }
+  expect(await unreadAfterOpening('m9')).toEqual([true, 4])
+  expect(await unreadAfterOpening('m3')).toEqual([false, 3])
+})

@@ -7,7 +7,7 @@ import { withConversations } from './conversations.ts'
 import type { StoreCore } from './core.ts'
 import { mayFlag, organizationEnabled, ownerSource, prefScopeOf } from './rights.ts'
 
-/** Marks an open message as read after the delay that the account is set to. */
+/** Marks an open message and those that it quotes as read, after the delay that the account is set to. */
 export function markOpenedRead(core: StoreCore): void {
   /** Messages that were marked automatically. If the user marks one as unread, it stays that way. */
   const marked = new Set<string>()
@@ -28,8 +28,11 @@ export function markOpenedRead(core: StoreCore): void {
       // If only other messages of the conversation are unread, the user wants to read them later.
       if (!open?.unread || marked.has(open.id) || core.list.state.outdated) return
       const row = rowOf(core, open) ?? open
+      const isShown = createShownCheck(open)
       const unreadIn = (conversation: MailMessage) =>
-        unreadMembers(core, conversation).filter(({ id }) => id === open.id || !marked.has(id))
+        unreadMembers(core, conversation).filter(
+          (message) => message.id === open.id || (isShown(message) && !marked.has(message.id)),
+        )
       const unread = unreadIn(row)
       const isNeeded = unread.length > 0 || row.threadPending
       const delay = readMarkReadDelay(prefScopeOf(ownerSource(core, open)))
@@ -44,6 +47,15 @@ export function markOpenedRead(core: StoreCore): void {
       })
     },
   )
+}
+
+/**
+ * Returns a function that checks whether an open message also shows another one, because it replies to it and quotes it.
+ * Other answers to the same message, for example to an invitation to many people, are only shown when they are opened.
+ */
+function createShownCheck({ references, inReplyTo }: MailMessage): (message: MailMessage) => boolean {
+  const quotedIds = new Set([...references, ...inReplyTo])
+  return ({ messageIds }) => messageIds.some((id) => quotedIds.has(id))
 }
 
 /** The first message of a list is shown without being opened, and people reply to it there. */
