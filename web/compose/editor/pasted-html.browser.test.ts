@@ -79,9 +79,11 @@ test('a link brings no color or underline that the words typed after it would ha
   const style = 'color: rgb(17, 85, 204); text-decoration: underline'
   const docs = `<a href="https://tavro.test/"><span style="${style}">form</span></a>`
   const page = `<a href="https://tavro.test/" style="${style}">form</a>`
+  const around = `<p style="color: rgb(0, 0, 238)"><span style="${style}"><a href="https://tavro.test/">form</a></span></p>`
   const button = page.replace(style, 'background-color: rgb(0, 112, 186); color: rgb(255, 255, 255)')
   expect(pastedHtml(docs, 'form', [])).toBe('<a href="https://tavro.test/"><span>form</span></a>')
   expect(pastedHtml(page, 'form', [])).toBe('<a href="https://tavro.test/">form</a>')
+  expect(pastedHtml(around, 'form', [])).toBe('<p><span><a href="https://tavro.test/">form</a></span></p>')
   expect(pastedHtml(button, 'form', [])).toContain('rgb(255, 255, 255)')
   expect(pastedHtml(page, 'form', [], true)).toContain('rgb(17, 85, 204)')
 })

@@ -31,12 +31,19 @@ export function convertStyles(fragment: DocumentFragment): void {
   replaceRaisedDigits(fragment)
 }
 
-/** Links are blue and underlined anyway. If they had these styles, so would the words that people type after a link. */
+/**
+ * Links are blue and underlined anyway. If they had these styles, so would the words that people type after a link. Some
+ * programs have them around the link instead of within it.
+ */
 export function removeLinkStyles(fragment: DocumentFragment): void {
-  for (const underline of fragment.querySelectorAll('a u')) underline.replaceWith(...underline.childNodes)
-  // Text in a colored button was chosen for its color.
-  for (const element of fragment.querySelectorAll<HTMLElement>('a[style], a [style]'))
-    if (!element.closest(COLORED)) element.style.color = ''
+  for (const element of fragment.querySelectorAll<HTMLElement>('u, [style]')) {
+    const isLink =
+      element.closest('a[href]') !== null || element.querySelector('a[href]')?.textContent === element.textContent
+    if (!isLink) continue
+    if (element.localName === 'u') element.replaceWith(...element.childNodes)
+    // Text in a colored button was chosen for its color.
+    else if (!element.closest(COLORED)) element.style.color = ''
+  }
 }
 
 /**
