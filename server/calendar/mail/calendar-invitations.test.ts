@@ -7,6 +7,7 @@ import type { InvitationView } from '../../../shared/calendar/calendar-mail.ts'
 import { overridesOf } from '../../../shared/calendar/calendar-overrides.ts'
 import type { JsonObject } from '../../../shared/lib/json.ts'
 import { connectionFor, withChanges } from '../../jmap/testing.ts'
+import { convertedProperties } from '../entries/file-form.ts'
 import { EventEditor } from '../events/event-editor.ts'
 import { listEvents } from '../events/event-range.ts'
 import { CalendarsJmap } from '../reading/calendars.ts'
@@ -150,7 +151,8 @@ describe.each(servers)('$name', (server) => {
     onTestFinished(() => groups.mockRestore())
     await (await shared()).respond(response(await view(), 'accepted'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'accepted' } } })
-    const iCalendar = { name: 'vevent', convertedProperties: { duration: { name: 'dtend' } } }
+    const end = { name: 'dtend', parameters: { tzid: 'W. Europe Standard Time' } }
+    const iCalendar = { name: 'vevent', convertedProperties: { duration: end } }
     const moved = { start: '2032-05-11T10:00:00', duration: 'PT1H', organizerCalendarAddress: host, participants }
     Object.assign(calendars.events.get(id)!.content, {
       recurrenceRule: { frequency: 'weekly' },
@@ -158,6 +160,8 @@ describe.each(servers)('$name', (server) => {
     })
     await (await shared()).respond(response(await view(), 'tentative'))
     expect(content(ben, uid)).toMatchObject({ participants: { guest: { participationStatus: 'tentative' } } })
+    const [exception] = Object.values(overridesOf(content(ben, uid)!))
+    expect(convertedProperties(exception)).toEqual({ duration: { name: 'dtend' } })
     const { content: stored } = calendars.events.get(id)!
     const withException = (guests: JsonObject) => {
       const exception = { organizerCalendarAddress: host, participants: guests }

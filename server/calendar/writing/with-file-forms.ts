@@ -157,13 +157,13 @@ function withExceptionForms(entry: JsonObject, change: JsonObject, stored: JsonO
 
 /**
  * Writes the exceptions of a meeting with an end if they had one. Otherwise, Stalwart would write their duration, and
- * reject the reply of a guest because of that change.
+ * reject the reply of a guest because of that change. The end is in the same time zone as the start.
  */
 function withStoredEnds(change: JsonObject, stored: JsonObject): JsonObject {
   return withOverrides(change, (exception, recurrenceId) => {
-    const { duration } = convertedProperties(overrideAt(stored, recurrenceId))
-    if (!duration || !exception.duration) return exception
-    const properties = { duration, ...convertedProperties(exception) }
+    const { name } = objectOf(convertedProperties(overrideAt(stored, recurrenceId)).duration)
+    if (!name || !exception.duration) return exception
+    const properties = { duration: { name }, ...convertedProperties(exception) }
     return { ...exception, iCalendar: { name: 'vevent', ...fileFormOf(exception), convertedProperties: properties } }
   })
 }
