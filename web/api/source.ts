@@ -192,10 +192,10 @@ interface UnifiedMembers {
   inMailbox(message: MailMessage, folderId: string): boolean
   folderAccounts(): FolderAccount[]
   /**
-   * Returns the account to write new messages in: the default one or, if nothing can be written there, the first one
-   * that allows it.
+   * Returns the account to write new messages in: the open one or else the default one. If nothing can be written
+   * there, it is the first one that allows it.
    */
-  newMessageAccount(): { source: LiveSource; options: WritingOptions } | undefined
+  newMessageAccount(openAccount?: DraftScope): { source: LiveSource; options: WritingOptions } | undefined
   /** Returns the id that a message of the default account has here. */
   defaultMessageId(id: string): string
 }

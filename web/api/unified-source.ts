@@ -55,9 +55,10 @@ export function createUnifiedSource(entries: Peer[], defaultKey: DraftScope, pag
       ownMessage: (message) => accounts.ownMessage(message),
       inMailbox: (message, folderId) => accounts.inMailbox(message, folderId),
       folderAccounts: () => accounts.describe(defaultKey),
-      newMessageAccount() {
+      newMessageAccount(openAccount) {
         const writable = accounts.all.filter(({ options }) => options.draftsEnabled)
-        return writable.find(({ key }) => key === defaultKey) ?? writable[0]
+        const byKey = (account?: DraftScope) => writable.find(({ key }) => key === account)
+        return byKey(openAccount) ?? byKey(defaultKey) ?? writable[0]
       },
       defaultMessageId: (id) => unifiedId(defaultKey, id),
     },

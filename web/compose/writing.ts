@@ -197,9 +197,10 @@ export class Writing extends Store<WritingState> {
    * account. Returns whether it is open.
    */
   async #openFor(messageId: string | undefined, intent: ComposeIntent): Promise<boolean> {
-    const { account, changes } = this.workspace
+    const { account, changes, navigation } = this.workspace
     const source = this.#liveSource
     const unified = source?.unified
+    const newMessageAccount = unified?.newMessageAccount(navigation.state.openAccount)
     const isWritable = account.state.writingOptions?.draftsEnabled || !source?.ownAccount
     if (!source || (!unified && isWritable)) return this.#open(intent)
     if (changes.isBusy(COMPOSER)) return false
@@ -207,7 +208,7 @@ export class Writing extends Store<WritingState> {
     const open = async () => {
       const owner = messageId
         ? (unified?.owner(messageId) ?? { source, id: messageId })
-        : { source: unified?.newMessageAccount()?.source ?? unified?.defaultSource ?? source, id: '' }
+        : { source: newMessageAccount?.source ?? unified?.defaultSource ?? source, id: '' }
       const chosen = await writableAccount(owner.source)
       const ownerIntent = unified ? inOwnAccount(intent, unified, owner.id) : intent
       const chosenIntent =

@@ -19,6 +19,8 @@ interface NavigationState {
   isComposing: boolean
   /** The saved draft that the composer was closed with. Each time it was saved, it got a new id. */
   savedDraft?: { scope: DraftScope; id: string; openedId?: string }
+  /** In the combined inbox, the account whose folder is open. New messages are written there. */
+  openAccount?: DraftScope
   /** The account that the last message was scheduled in. The "Scheduled" view opens with it. */
   lastScheduledAccount?: DraftScope
 }

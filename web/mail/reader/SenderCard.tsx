@@ -43,9 +43,9 @@ interface SenderCardProps {
   onClose(returnFocus?: boolean): void
 }
 
-function SenderCard({ message: { from, email }, anchor, onClose }: SenderCardProps) {
+function SenderCard({ message: { id, from, email }, anchor, onClose }: SenderCardProps) {
   const { commands, notices } = useWorkspace()
-  const { compose, addContact } = useStore(commands, (state) => state)
+  const { compose, composeFrom, addContact } = useStore(commands, (state) => state)
   const { contact, photo } = usePerson(email)
   const { notify } = notices
   const copy = async () => {
@@ -70,7 +70,10 @@ function SenderCard({ message: { from, email }, anchor, onClose }: SenderCardPro
         <small>{email}</small>
       </header>
       {compose && (
-        <button type="button" onClick={act(() => compose({ to: email }))}>
+        <button
+          type="button"
+          onClick={act(() => (composeFrom ? composeFrom(id, { to: email }) : compose({ to: email })))}
+        >
           <Icon name="mail" />
           Write email
         </button>

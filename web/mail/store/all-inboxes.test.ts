@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { ApiError } from '../../api/request.ts'
 import type { LiveSource } from '../../api/source.ts'
 import { twoAccounts } from '../../api/test-accounts.ts'
-import { UNIFIED_INBOX_ID } from '../../api/unified-accounts.ts'
+import { UNIFIED_INBOX_ID, unifiedId } from '../../api/unified-accounts.ts'
 import { createUnifiedSource } from '../../api/unified-source.ts'
 import { flushPromises, TestClock } from '../../lib/test-clock.ts'
 import { openMailStore } from './test-mail-store.ts'
@@ -128,4 +128,21 @@ test('the folders show new mail, even if the user opens another one right after 
   store.read().changeFolder(id)
   await clock.advance(10_000)
   expect(store.read().mailboxes.at(-1)).toMatchObject({ id, unreadEmails: 1 })
+})
+
+test('new messages are written in the account whose folder is open, or else in the default one', async () => {
+  const { source, peers } = twoAccounts()
+  const { store, workspace } = openMailStore(source, new TestClock())
+  await flushPromises()
+  const accountFor = async (folder: string, section: 'mail' | 'contacts' = 'mail') => {
+    store.read().changeFolder(folder)
+    workspace.navigation.show(section)
+    await flushPromises()
+    const account = source.unified?.newMessageAccount(workspace.navigation.state.openAccount)
+    return peers.find((peer) => peer.source === account?.source)?.name
+  }
+  expect(await accountFor(unifiedId('Work', 'inbox'))).toBe('Work')
+  expect(await accountFor(unifiedId('Home', 'inbox'))).toBe('Home')
+  expect(await accountFor(UNIFIED_INBOX_ID)).toBe('Home')
+  expect(await accountFor(unifiedId('Work', 'inbox'), 'contacts')).toBe('Home')
 })

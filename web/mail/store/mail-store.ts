@@ -64,6 +64,7 @@ export function createMailStore(workspace: Workspace, page: StorePage): MailStor
   reading.loadSelected(core)
   markOpenedRead(core)
   replying.refreshAfterWriting(core)
+  replying.announceOpenAccount(core)
   replying.saveQuickReplyBeforeSuspension(core)
   replying.openSampleReply(core)
   layout.followPreferences(core)

@@ -30,6 +30,14 @@ export function refreshAfterWriting(core: StoreCore): void {
   )
 }
 
+/** In the combined inbox, lets new messages be written in the account whose folder is open. */
+export function announceOpenAccount(core: StoreCore): void {
+  core.effect(
+    () => [core.isShown ? core.state.mailboxes.find(({ id }) => id === core.state.folder)?.originKey : undefined],
+    (openAccount) => core.workspace.navigation.set({ openAccount }),
+  )
+}
+
 /**
  * Phones may close a page that is in the background, and a quick reply is only in memory. So the composer takes over
  * the text and saves it in Drafts, even if another message is open by now.
