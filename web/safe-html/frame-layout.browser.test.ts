@@ -7,6 +7,7 @@ import { isLayoutTable } from './message-tables.ts'
 /** Browsers don't shrink images that can't be loaded. */
 const PHOTO =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const LOGO = Object.assign(document.createElement('canvas'), { width: 400, height: 200 }).toDataURL()
 const LINE = 'A quiet week by the lake, with long walks, good bread and no telephone at all. '
 
 let layout: FrameLayout | null = null
@@ -27,7 +28,7 @@ async function show(html: string, width = 400) {
   const callbacks = { onWide: vi.fn(), onFailedImages: vi.fn(), onMailLink: vi.fn(), onContextMenu: vi.fn() }
   const view = { fit: true, fits: () => view.fit, ...callbacks }
   frame.sandbox.value = messageFrameSandbox(navigator.userAgent)
-  frame.srcdoc = buildMessageDocument(html, new Map([['photo', PHOTO]]))
+  frame.srcdoc = buildMessageDocument(html, new Map(Object.entries({ photo: PHOTO, logo: LOGO })))
   await new Promise((loaded) => frame.addEventListener('load', loaded, { once: true }))
   layout = handleFrameLoad(frame, view)
   const body = frame.contentDocument!.body
@@ -139,6 +140,17 @@ test.each([
   const { body } = await show(`<img src="cid:photo" ${size}>`)
   expect(body.querySelector('img')!.offsetHeight).toBe(height)
 })
+
+test.each(['height="40"', 'style="width: auto; height: 40px"', 'style="max-width: 200px; max-height: 40px"'])(
+  'shows a logo with %s in this height',
+  async (size) => {
+    const { body } = await show(
+      `<table><tr><td><img src="cid:logo" ${size}></td><td>${LINE.repeat(9)}</td></tr></table>`,
+    )
+    const { offsetWidth, offsetHeight } = body.querySelector('img')!
+    expect([offsetWidth, offsetHeight]).toEqual([80, 40])
+  },
+)
 
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'

@@ -260,18 +260,30 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
     convertAttribute('color', 'color', isAllowedColor, colorOf)
   }
 
-  const widths = [style.width, element.style.maxWidth].filter((width) => width.endsWith('px'))
-  if (widths.length > 0 && element.matches('img:not([data-tavro-non-content-image])')) {
+  if (element.matches('img')) {
     // Pictures next to each other, such as the buttons of a shop, have to fit into one row.
     const columns = element.closest<HTMLTableRowElement>('tr:has(> td + td)')?.cells.length ?? 1
-    style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH, `${80 / columns}vw`].join(', ')})`
+    if (!Number.parseFloat(style.width)) limitHeight(element, style, columns)
+    const widths = [style.width, element.style.maxWidth].filter((width) => width.endsWith('px'))
+    if (widths.length > 0 && !style.maxHeight && !element.dataset.tavroNonContentImage)
+      style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH, `${80 / columns}vw`].join(', ')})`
+    keepGap(element, style)
   }
-
-  if (element.matches('img')) keepGap(element, style)
 
   for (const name of PRESENTATIONAL) element.removeAttribute(name)
   if (style.cssText) element.setAttribute('style', style.cssText)
   else element.removeAttribute('style')
+}
+
+/** Logos and emojis often have only a height. Without it, they would be as large as their file. */
+function limitHeight(image: HTMLElement, style: CSSStyleDeclaration, columns: number): void {
+  const heights = [image.style.maxHeight, image.style.height || widthOf(image.getAttribute('height') ?? '')]
+  const limits = heights.filter((height) => isAllowedLength(height, MAX_WIDTH) && !isZero(height))
+  if (limits.length === 0) return
+  style.maxHeight = `min(${limits.join(', ')})`
+  style.objectFit = 'contain'
+  // With the usual limit of 100%, a logo would shrink to nothing next to a long text.
+  if (columns > 1) style.setProperty('max-width', `${80 / columns}vw`, 'important')
 }
 
 /** In pixels. Higher images are probably pictures. */
