@@ -22,6 +22,8 @@ test.each([
   ['lukasz swiatek', 'świątek'],
   ['gwyl ddewi', 'gŵyl'],
   ['nieobecnosc', 'nieobecność'],
+  ['nguyen', 'nguyễn'],
+  ['duong', 'đường'],
 ])('a search for %s also finds words that are indexed as %s', (text, indexed) => {
   expect(textsIn(withIndexedSpellings({ text }) as JsonObject)).toContain(indexed)
 })

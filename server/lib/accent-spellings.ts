@@ -24,11 +24,17 @@ const ACCENTED_LETTERS = {
   baltic: 'ėšžąāūīųēįčęņļģķ',
   maori: 'āōēūī',
   welsh: 'ŵŷôâêîû',
+  vietnamese: 'đáàưạếốôảấêệâậóắơớúờộầứíìềồọợãịểổụăùởừéựặòỏủữửỗĩỉẩũẹẻằỡèýẫẽễẳõỷỹỳẵỵ',
 }
+/** Vietnamese words have one syllable. Its many accents would only replace likelier spellings of longer words. */
+const SYLLABLE = /^[^aeiouy]*[aeiouy]+[^aeiouy]*$/
 /** Letters that Unicode doesn't divide into a letter and an accent. */
 const PLAIN_LETTERS: Record<string, string> = { đ: 'd', ı: 'i', ł: 'l', ø: 'o' }
-/** What people type instead of letters of other keyboards, and of the most common Portuguese, Czech and Polish endings. */
-const TYPED_PARTS = { dj: 'đ', oe: 'œ', ss: 'ß', cao: 'ção', coes: 'ções', ova: 'ová', osc: 'ość', osci: 'ości' }
+/** What people type instead of letters of other keyboards, and instead of common parts of words with several accents. */
+const TYPED_PARTS = {
+  ...{ dj: 'đ', oe: 'œ', ss: 'ß', nguyen: 'nguyễn', uo: 'ươ' },
+  ...{ cao: 'ção', coes: 'ções', ova: 'ová', osc: 'ość', osci: 'ości' },
+}
 const MAX_FURTHER_ACCENTS = 20
 
 /** Two common accents are as likely as a rare one. */
@@ -60,7 +66,9 @@ export function accentSpellings(word: string, max: number): string[] {
 }
 
 function spellingsIn({ letters, accents }: (typeof languages)[number], word: string, max: number): Spelling[] {
-  const isPossible = [...word].every((letter) => letters.includes(letter) || /[a-z'’.,-]/.test(letter))
+  const isPossible =
+    [...word].every((letter) => letters.includes(letter) || /[a-z'’.,-]/.test(letter)) &&
+    (letters !== ACCENTED_LETTERS.vietnamese || SYLLABLE.test(withoutAccents(word)))
   return isPossible ? [...word].reduce(addLetter, [{ text: '', rarity: 0 }]) : []
 
   function addLetter(spellings: Spelling[], letter: string): Spelling[] {
