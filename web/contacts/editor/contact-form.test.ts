@@ -88,6 +88,7 @@ test.each([
   ['Ann ap Fox', ['Ann', 'ap Fox']],
   ['Ann wa Fox', ['Ann', 'wa Fox']],
   ['Ann zur Fox', ['Ann', 'zur Fox']],
+  ['Ann Mary Hernández Fox', ['Ann Mary', 'Hernández Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ann Fox Jnr', ['Ann', 'Fox', 'Jnr']],

@@ -31,9 +31,14 @@ const MAX_COMPONENT_LENGTH = 500
 const NAME_PREFIXES =
   'af|al|ap|av|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|' +
   "ó|'t|’t|te|ten|ter|uí|van|von|wa|zu|zum|zur|אבן|בן|בר|بن"
+/**
+ * In Spanish, another last name follows these, as in "Carmen Hernández Guzmán". Without the accent, they can also be middle
+ * names, as in the Philippines.
+ */
+const SPANISH_NAMES = String.raw`garcía|díaz|muñoz|\p{L}*[áéíóú]\p{L}{0,4}ez`
 /** U+3000 is the wide space of East Asian keyboards. */
 const FAMILY_NAME_LAST = new RegExp(
-  String.raw`^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:${NAME_PREFIXES}) )*[\p{L}\p{M}'’-]+)$`,
+  String.raw`^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:${NAME_PREFIXES}|${SPANISH_NAMES}) )*[\p{L}\p{M}'’-]+)$`,
   'iu',
 )
 const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
