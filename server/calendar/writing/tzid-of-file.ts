@@ -42,7 +42,9 @@ function keepTzid(entry: JsonObject, change: JsonObject, stored: JsonObject): Js
   const tzid = { tzid: tzidOf(entry) }
   const withTzid = (exception: JsonObject) => {
     const recurrenceId = { parameters: { ...parametersOf(exception, 'recurrenceId'), ...tzid } }
-    const properties = { ...convertedProperties(exception), start: { parameters: tzid }, recurrenceId }
+    const times = { start: { parameters: tzid }, recurrenceId }
+    const { duration: end, ...others } = convertedProperties(exception)
+    const properties = { ...others, ...times, ...(isObject(end) && { duration: { ...end, parameters: tzid } }) }
     const form = isObject(exception.iCalendar) ? exception.iCalendar : { name: 'vevent' }
     return { ...exception, iCalendar: { ...form, convertedProperties: properties } }
   }
