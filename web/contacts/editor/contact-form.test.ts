@@ -89,6 +89,7 @@ test.each([
   ['Ann wa Fox', ['Ann', 'wa Fox']],
   ['Ann zur Fox', ['Ann', 'zur Fox']],
   ['Ann Mary Hernández Fox', ['Ann Mary', 'Hernández Fox']],
+  ['Ann Ben Fox', ['Ann', 'Ben Fox']],
   ['Van Fox', ['Van', 'Fox']],
   ['Ann Fox Jr., MD', ['Ann', 'Fox', 'Jr.', 'MD']],
   ['Ann Fox Jnr', ['Ann', 'Fox', 'Jnr']],

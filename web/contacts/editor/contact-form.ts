@@ -29,8 +29,8 @@ export const MAX_ROWS = 50
 const MAX_COMPONENT_LENGTH = 500
 /** Family names can begin with several of these, as in "Annelie du Plessis" and "Jan van der Merwe". */
 const NAME_PREFIXES =
-  'af|al|ap|av|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|di|do|dos|du|el|la|las|le|lo|los|mac|ní|nic|' +
-  "ó|'t|’t|te|ten|ter|uí|van|von|wa|zu|zum|zur|אבן|בן|בר|بن"
+  'af|ait|aït|al|ap|av|ben|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|des|di|do|dos|du|el|la|las|le|lo|' +
+  "los|mac|ní|nic|ó|'t|’t|te|ten|ter|uí|van|vande|vanden|vander|von|wa|zu|zum|zur|אבן|בן|בר|بن"
 /**
  * In Spanish, another last name follows these, as in "Carmen Hernández Guzmán". Without the accent, they can also be middle
  * names, as in the Philippines.
