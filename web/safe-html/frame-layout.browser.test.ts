@@ -326,8 +326,12 @@ test.each([
   expect(Math.max(value!.left - name!.right, name!.left - value!.right)).toBeGreaterThan(6)
 })
 
-test("doesn't wrap the text of a table from Google Sheets", async () => {
-  const { body } = await show('<table style="table-layout:fixed;width:0px"><tr><td>Opening session</td></tr></table>')
+test.each([
+  ['Google Sheets', '<table style="table-layout:fixed;width:0px"><td>'],
+  ['Excel in Outlook', '<table width="60" style="width:45pt"><td width="60" nowrap valign="bottom">'],
+  ['Excel in Gmail', '<table width="60"><td width="60" style="width:45pt;vertical-align:bottom;white-space:nowrap">'],
+])("doesn't wrap the text of a table from %s", async (_, start) => {
+  const { body } = await show(`${start}Opening session</td></table>`)
   const text = new Range()
   text.selectNodeContents(body.querySelector('td')!)
   expect(text.getClientRects()).toHaveLength(1)

@@ -31,6 +31,11 @@ const COLUMNS =
   'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
 /** As in tables from Excel and Google Sheets, and in all tables that Outlook forwards, unless their padding is 0. */
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
+/** Wider tables are usually scaled down to fit. */
+const MAX_UNSCALED_WIDTH = 600
+/** As written by Outlook and Gmail. */
+const EXCEL_CELLS =
+  'td[nowrap][valign="bottom"], td[style*="nowrap"]:is([style*="align:bottom"], [style*="align: bottom"])'
 
 export type InlineImages = ReadonlyMap<string, string>
 
@@ -46,6 +51,7 @@ export function buildMessageDocument(
   const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
+  for (const cell of fragment.querySelectorAll<HTMLElement>(EXCEL_CELLS)) fitText(cell)
   for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not([role])')) markGrid(table)
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   // In tables from Google Sheets, only the columns have a width.
@@ -110,6 +116,19 @@ function widenPadding({ style }: HTMLElement): void {
 }
 
 /**
+ * Columns from Excel are exactly as wide as their text in Calibri. In most other fonts, amounts and dates would wrap. In
+ * wide tables, that is better than an even smaller text.
+ */
+function fitText(cell: HTMLElement): void {
+  const table = cell.closest('table')!
+  if (Number(table.width) > MAX_UNSCALED_WIDTH) return
+  for (const element of [cell, table]) {
+    element.removeAttribute('width')
+    element.style.width = ''
+  }
+}
+
+/**
  * Browsers recognize tables of data by the borders around their cells. Once these are removed, screen readers would take
  * such a table for layout, and people couldn't move between its rows and columns.
  */
@@ -120,7 +139,7 @@ function markGrid(table: HTMLTableElement): void {
 }
 
 function checkAttributes(element: Element): void {
-  for (const name of ['border', 'face']) element.removeAttribute(name)
+  for (const name of ['border', 'face', 'nowrap']) element.removeAttribute(name)
   const only = (tags: string, pattern: RegExp) => (value: string) => element.matches(tags) && pattern.test(value)
   const number = (value: string) => /^-?\d{1,7}$/.test(value) && Math.abs(Number(value)) <= 1_000_000
   filterAttribute(element, 'cellpadding', only('table', /^[1-6]?\d$/))

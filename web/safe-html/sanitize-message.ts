@@ -10,7 +10,7 @@ const TAGS =
   'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
 const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
-  'id name bgcolor color face border cellpadding'
+  'id name bgcolor color face border cellpadding nowrap'
 
 /** The last result, because a message is converted both to plain text and to a document. */
 let cached: { source: HTMLElement; fragment: DocumentFragment } | undefined
