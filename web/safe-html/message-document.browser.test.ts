@@ -192,6 +192,15 @@ test('converts presentational attributes to styles', () => {
   expect(body(html, { original: true }).html).toContain('background-color: rgb(255, 238, 221)')
 })
 
+test('indents the clauses of contracts as in Outlook, but not tables, which may fill the message', () => {
+  const clauses = '<p class="Clause">1. Access</p><p class="Clause" style="margin-left:.75in">(a) by foot</p>'
+  const { html, sheet } = body(
+    `<style>p.Clause { margin-left: 36pt }</style>${clauses}<table style="margin-left:36pt"></table>`,
+  )
+  expect(sheet).toContain('margin-left: min(48px, 35vw)')
+  expect(html).toContain('<p class="Clause" style="margin-left: min(72px, 35vw);">(a) by foot</p><table></table>')
+})
+
 test('keeps the direction of a right-to-left page', () => {
   expect(
     body('<!doctype html><html dir="rtl"><head><style>p { width: 9px }</style></head><body class="x"><p>שלום').html,

@@ -36,6 +36,11 @@ function isAllowedLength(value: string, max: number, percentages = false, auto =
   return amount <= Math.min(6, max / 16)
 }
 
+/** Whether a margin is in a unit of Outlook, which indents the clauses of contracts and quotations with it. */
+function isIndentation(value: string): boolean {
+  return /^\d+(?:\.\d+)?(?:pt|in|cm)$/.test(value) && !ZERO_LENGTH.test(value)
+}
+
 function isAllowedColor(value: string): boolean {
   return /^(?:#[0-9a-f]{3,8}|rgba?\([\d.,\s%/]+\)|hsla?\([\d.,\s%/deg]+\)|[a-z]{3,24})$/.test(
     value.trim().toLowerCase(),
@@ -81,6 +86,9 @@ function filterCssDeclarations(
     // Outlook separates the columns of tables from Excel by some points.
     copyProperty(`padding-${side}`, (value) => isAllowedLength(value.replace(/pt$/, 'px'), MAX_SPACING))
   }
+  // Deep levels have to leave room for their text on phones.
+  const indented = (value: string) => `min(${value}, 35vw)`
+  for (const side of ['left', 'right']) copyProperty(`margin-${side}`, isIndentation, indented)
   if (keepColors) for (const property of ['color', 'background-color']) copyProperty(property, isAllowedColor)
   copyProperty('font-size', (value) => isReadableLength(value, 10, 0.65), scaled)
   copyProperty('line-height', (value) => /^(?:[12](?:\.\d+)?|3)$/.test(value) || isReadableLength(value, 16, 1), scaled)
@@ -237,6 +245,8 @@ const CROSSED_OUT = /(?:^|;)\s*text-decoration\s*:[^;]*\bline-through\b/i
 function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number): void {
   if (!['style', ...PRESENTATIONAL].some((name) => element.hasAttribute(name))) return
   const style = filterCssDeclarations(element.style, false, keepColors, scale)
+  // There would be no room for a wide table.
+  if (element.matches('table') && isIndentation(element.style.marginLeft)) style.marginLeft = ''
   const convertAttribute = (
     attribute: string,
     property: string,
