@@ -1,4 +1,6 @@
+import { once } from 'node:events'
 import { mkdtempSync } from 'node:fs'
+import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContext, expect, type Page } from '@playwright/test'
@@ -214,10 +216,18 @@ test('explains that the server cannot be reached, and reloads when it can', asyn
   await page.goto(tavro.url)
   await page.waitForFunction(() => navigator.serviceWorker.controller)
   await tavro.close()
+  const port = Number(new URL(tavro.url).port)
+  const heading = page.getByRole('heading', { name: 'Tavro cannot be reached' })
   await page.reload()
-  await expect(page.getByRole('heading', { name: 'Tavro cannot be reached' })).toBeVisible()
+  await expect(heading).toBeVisible()
   expect(await page.locator('img').evaluate((image: HTMLImageElement) => image.naturalWidth)).toBeGreaterThan(0)
-  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { port: Number(new URL(tavro.url).port) })
+  const proxy = createServer((_, response) => response.writeHead(502).end('Bad Gateway')).listen(port, '127.0.0.1')
+  await once(proxy, 'listening')
+  await page.reload()
+  await expect(heading).toBeVisible()
+  proxy.closeAllConnections()
+  await new Promise((resolve) => proxy.close(resolve))
+  tavro = await startTavro([testServer(`${mail.url}/jmap/session`)], { port })
   await expect(page.getByLabel('Password')).toBeVisible({ timeout: 20_000 })
 })
 

@@ -29,11 +29,10 @@ async function iconResponse(request: Request): Promise<Response> {
 }
 
 async function pageResponse(request: Request): Promise<Response> {
-  try {
-    return await fetch(request, { cache: 'no-store' })
-  } catch {
-    return (await readCached(PAGE)) ?? Response.error()
-  }
+  const response = await fetch(request, { cache: 'no-store' }).catch(() => undefined)
+  if (response && response.status < 502) return response
+  // While Tavro restarts, its reverse proxy responds with status 502.
+  return (await readCached(PAGE)) ?? response ?? Response.error()
 }
 
 async function readCached(url: string): Promise<Response | undefined> {
