@@ -201,6 +201,11 @@ test('indents the clauses of contracts as in Outlook, but not tables, which may 
   expect(html).toContain('<p class="Clause" style="margin-left: min(72px, 35vw);">(a) by foot</p><table></table>')
 })
 
+test('keeps the distance between paragraphs that were copied from Word to Outlook', () => {
+  const { html } = body('<style>p { margin: 0cm }</style><p style="margin-bottom:8.0pt">Hi</p>')
+  expect(html).toContain('<p style="margin-bottom: 8pt;">Hi</p>')
+})
+
 test('keeps the direction of a right-to-left page', () => {
   expect(
     body('<!doctype html><html dir="rtl"><head><style>p { width: 9px }</style></head><body class="x"><p>שלום').html,

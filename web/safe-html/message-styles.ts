@@ -82,8 +82,8 @@ function filterCssDeclarations(
   copyProperty('max-width', (value) => isAllowedLength(value, MAX_WIDTH, true) && !isZero(value), limited)
   // The parser has split the shorthand properties, so one invalid side doesn't affect the others.
   for (const side of SIDES) {
-    copyProperty(`margin-${side}`, (value) => isAllowedLength(value, MAX_SPACING, false, true))
-    // Outlook separates the columns of tables from Excel by some points.
+    // Outlook separates paragraphs from Word, and the columns of tables from Excel, by some points.
+    copyProperty(`margin-${side}`, (value) => isAllowedLength(value.replace(/pt$/, 'px'), MAX_SPACING, false, true))
     copyProperty(`padding-${side}`, (value) => isAllowedLength(value.replace(/pt$/, 'px'), MAX_SPACING))
   }
   // Deep levels have to leave room for their text on phones.
