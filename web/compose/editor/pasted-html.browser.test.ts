@@ -25,9 +25,10 @@ test('prices in a table that was copied from a message stay on the right', () =>
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
 
-test('a table has lines, except in a signature, where it only arranges the logo and the text', () => {
-  const table = '<table><tr><td>Logo</td><td>Ann Lee</td></tr></table>'
+test('a table has lines and a distance to them, except in a signature, where it only arranges the logo and the text', () => {
+  const table = '<table><tr><td>Logo</td><td style="padding: 8px 0">Ann Lee</td></tr></table>'
   expect(pastedHtml(table, '', [])).toContain('border: 1px solid')
+  expect(pastedHtml(table, '', [])).not.toContain('padding: 8px 0')
   expect(pastedHtml(table, '', [], true)).not.toContain('border')
 })
 

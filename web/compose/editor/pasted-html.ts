@@ -55,8 +55,10 @@ export function pastedHtml(
     if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
   keepAllowed(fragment, images)
   const cellStyle = isSignature ? LAYOUT_CELL_STYLE : CELL_STYLE
-  for (const cell of fragment.querySelectorAll(CELLS))
+  for (const cell of fragment.querySelectorAll<HTMLElement>(CELLS)) {
+    if (!isSignature && hasNoSidePadding(cell)) cell.style.padding = ''
     cell.setAttribute('style', `${cellStyle}; ${cell.getAttribute('style') ?? ''}`)
+  }
   moveStylesToText(fragment)
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
   unwrapImages(fragment)
@@ -65,6 +67,11 @@ export function pastedHtml(
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
     for (const element of fragment.querySelectorAll<HTMLElement>(selector)) replaceTag(element, tag)
   return htmlOf(fragment)
+}
+
+/** As in received itineraries and orders, which have no lines. Here, the text would touch the lines. */
+function hasNoSidePadding({ style }: HTMLElement): boolean {
+  return [style.paddingLeft, style.paddingRight].some((padding) => Number.parseFloat(padding) === 0)
 }
 
 /** Safari replaces ordinary spaces next to links and bold words with non-breaking ones. */
