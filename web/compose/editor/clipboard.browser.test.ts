@@ -228,6 +228,13 @@ test.each([
     '<p>1.1. Rent</p><ol type="a"><li>monthly</li><li>in advance</li></ol>',
   ],
   [
+    'a contract in Word with clauses in heading styles',
+    `<style>p.MsoNormal, li.MsoNormal { font-size: 11pt } h1 { font-size: 11pt; font-weight: bold }
+    h2 { font-size: 11pt; font-weight: normal } h3 { font-size: 13pt; font-weight: normal }</style>
+    <h1>Rent</h1><h2>It is due monthly.</h2><h3>Boats</h3>`,
+    '<h2>Rent</h2><p>It is due monthly.</p><h3>Boats</h3>',
+  ],
+  [
     'a lettered list in Google Docs',
     `<ol start="3"><li style="list-style-type:lower-alpha"><p>m<span style="vertical-align:super">2</span></p></li><ol>
     <li style="list-style-type:upper-roman"><p>b</p></li></ol><li style="list-style-type:lower-alpha"><p>c</p></li></ol>`,

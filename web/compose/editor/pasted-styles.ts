@@ -53,16 +53,26 @@ export function removeLinkStyles(fragment: DocumentFragment): void {
 export function applyClasses(fragment: DocumentFragment): void {
   for (const sheet of fragment.querySelectorAll('style')) {
     sheet.remove()
-    for (const rule of parseSheet(sheet.textContent)) {
-      if (!(rule instanceof CSSStyleRule) || !/^(p?\.\w|h\d)/.test(rule.selectorText)) continue
-      const { selectorText, style: declared } = rule
+    const rules = parseSheet(sheet.textContent).filter((rule) => rule instanceof CSSStyleRule)
+    const text = rules.find(({ selectorText }) => selectorText.startsWith('p.MsoNormal'))?.style
+    for (const { selectorText, style: declared } of rules) {
+      if (!/^(p?\.\w|h\d)/.test(selectorText)) continue
       const { cssText, margin, textAlign } = declared
       const css = /^\.\w+$/.test(selectorText) ? cssText : `margin: ${margin}; text-align: ${textAlign}`
-      // A change of `style.cssText` would remove what browsers don't know, such as the lists of Word.
-      for (const element of fragment.querySelectorAll(selectorText))
-        element.setAttribute('style', `${css}; ${element.getAttribute('style') ?? ''}`)
+      const isClause = selectorText.startsWith('h') && looksLikeText(declared, text)
+      for (const element of fragment.querySelectorAll(selectorText)) {
+        const styled = isClause ? renamed(element, 'p') : element
+        // A change of `style.cssText` would remove what browsers don't know, such as the lists of Word.
+        styled.setAttribute('style', `${css}; ${element.getAttribute('style') ?? ''}`)
+        element.replaceWith(styled)
+      }
     }
   }
+}
+
+/** Law firms often write the clauses of contracts in heading styles that look like ordinary text. */
+function looksLikeText(heading: CSSStyleDeclaration, text?: CSSStyleDeclaration): boolean {
+  return heading.fontWeight === 'normal' && heading.fontStyle !== 'italic' && heading.fontSize === text?.fontSize
 }
 
 function applyAttributes(fragment: DocumentFragment): void {
