@@ -143,10 +143,11 @@ test.each([
       '<p style="text-align: center">Pond Street</p><p>Dear Ann</p>',
   ],
   [
-    'a template in Word, whose styles center the titles',
-    `<style>p.MsoTitle, li.MsoTitle { text-align: center } h1 { text-align: center }</style>
-    <p class=MsoTitle>Affidavit</p><h1>Facts</h1><p class=MsoNormal>I was there.</p>`,
-    '<p style="text-align: center">Affidavit</p><h2 style="text-align: center">Facts</h2><p>I was there.</p>',
+    'a template in Word, whose styles center the titles and make them bold',
+    `<style>p.MsoTitle, li.MsoTitle { text-align: center; font-weight: bold } h1 { text-align: center; font-weight: bold }</style>
+    <p class=MsoTitle>Affidavit</p><p class=MsoTitle>of <span style='font-weight:normal'>Ann</span></p>
+    <h1>Facts</h1><p class=MsoNormal>I was there.</p>`,
+    '<p style="text-align: center"><strong>Affidavit</strong></p><p style="text-align: center">of Ann</p><h2 style="text-align: center">Facts</h2><p>I was there.</p>',
   ],
   [
     'an address in Word, whose last line has a gap below it',

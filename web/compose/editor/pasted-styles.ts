@@ -46,10 +46,7 @@ export function removeLinkStyles(fragment: DocumentFragment): void {
   }
 }
 
-/**
- * Excel writes the styles of cells as classes. Of those that Word and Outlook have for paragraphs and headings, only the
- * margin and the alignment matter.
- */
+/** Excel writes the styles of cells as classes, and Word and Outlook those of paragraphs and headings. */
 export function applyClasses(fragment: DocumentFragment): void {
   for (const sheet of fragment.querySelectorAll('style')) {
     sheet.remove()
@@ -57,10 +54,9 @@ export function applyClasses(fragment: DocumentFragment): void {
     const text = rules.find(({ selectorText }) => selectorText.startsWith('p.MsoNormal'))?.style
     for (const { selectorText, style: declared } of rules) {
       if (!/^(p?\.\w|h\d)/.test(selectorText)) continue
-      const { cssText, margin, textAlign } = declared
-      const css = /^\.\w+$/.test(selectorText) ? cssText : `margin: ${margin}; text-align: ${textAlign}`
       const isClause = selectorText.startsWith('h') && looksLikeText(declared, text)
       for (const element of fragment.querySelectorAll(selectorText)) {
+        const css = /^\.\w+$/.test(selectorText) ? declared.cssText : paragraphStyle(declared, element)
         const styled = isClause ? renamed(element, 'p') : element
         // A change of `style.cssText` would remove what browsers don't know, such as the lists of Word.
         styled.setAttribute('style', `${css}; ${element.getAttribute('style') ?? ''}`)
@@ -68,6 +64,14 @@ export function applyClasses(fragment: DocumentFragment): void {
       }
     }
   }
+}
+
+/** The styles of a paragraph or heading that matter in a message. */
+function paragraphStyle({ margin, textAlign, fontWeight }: CSSStyleDeclaration, element: Element): string {
+  // Headings are bold anyway. If only a part of the text is, the rest must not become bold, too.
+  const isPartlyNormal = Array.from(element.querySelectorAll('span')).some(({ style }) => style.fontWeight === 'normal')
+  const hasWeight = element.matches('p') && !isPartlyNormal
+  return `margin: ${margin}; text-align: ${textAlign}; font-weight: ${hasWeight ? fontWeight : ''}`
 }
 
 /** Law firms often write the clauses of contracts in heading styles that look like ordinary text. */
