@@ -336,3 +336,13 @@ test.each([
   text.selectNodeContents(body.querySelector('td')!)
   expect(text.getClientRects()).toHaveLength(1)
 })
+
+test("doesn't wrap the text of a wide table that is scaled down", async () => {
+  // One of these widths is rounded down.
+  const tables = [0.2, 0.4, 0.6, 0.8].map(
+    (padding) => `<table><tr>${`<td style="padding-left:${padding}px">€ 1.850,00</td>`.repeat(7)}</tr></table>`,
+  )
+  const { body } = await show(tables.join(''))
+  const heights = Array.from(body.querySelectorAll('table'), ({ offsetHeight }) => offsetHeight)
+  expect(Math.max(...heights)).toBeLessThan(2 * Math.min(...heights))
+})

@@ -82,7 +82,7 @@ export function prepareMessageTables(body: HTMLElement): MessageTables {
     wrapper.append(table)
     if (!layout) overrides.set(table, { width: 'max-content', 'max-width': `${availableWidth / MIN_SCALE}px` })
     yield
-    const width = Math.ceil(Math.max(availableWidth, table.offsetWidth, table.scrollWidth))
+    const width = Math.ceil(Math.max(availableWidth, table.getBoundingClientRect().width, table.scrollWidth))
     yield
     overrides.set(table, { width: `${width}px`, 'max-width': 'none' })
     yield
