@@ -31,8 +31,8 @@ const COLUMNS =
   'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
 /** As in tables from Excel and Google Sheets, and in all tables that Outlook forwards, unless their padding is 0. */
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
-/** Wider tables are usually scaled down to fit. */
-const MAX_UNSCALED_WIDTH = 600
+/** Wider tables are always scaled down to fit. */
+const MAX_UNSCALED_WIDTH = 900
 /** As written by Outlook and Gmail. */
 const EXCEL_CELLS =
   'td[nowrap][valign="bottom"], td[style*="nowrap"]:is([style*="align:bottom"], [style*="align: bottom"])'
