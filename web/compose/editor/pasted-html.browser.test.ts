@@ -25,6 +25,13 @@ test('prices in a table that was copied from a message stay on the right', () =>
   expect(pastedHtml(table, '', [])).toContain('text-align: right">8 €')
 })
 
+test('rows that Safari has copied without their table stay rows', () => {
+  const rows = '<tr><td>Tax</td><td>25</td></tr><tr><td>Sum</td><td>318</td></tr>'
+  const table = pastedHtml(`<table>${rows}</table>`, '', [])
+  expect(table).toContain('<tr>')
+  expect(pastedHtml(`<meta charset="UTF-8">${rows}`, '', [])).toBe(table)
+})
+
 test('a table has lines and a distance to them, except in a signature, where it only arranges the logo and the text', () => {
   const table = '<table><tr><td>Logo</td><td style="padding: 8px 0">Ann Lee</td></tr></table>'
   expect(pastedHtml(table, '', [])).toContain('border: 1px solid')

@@ -19,6 +19,8 @@ import { makeWordLists } from './word-lists.ts'
 const TAGS = [...RICH_TAGS, ...BLOCKS, ...FORMULA_TAGS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
 const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
 const CELLS = 'td, th'
+/** Safari leaves out the `table` element if the selection starts in the first cell and ends after the table. */
+const ROWS_WITHOUT_TABLE = /^(?:\s*<meta\b[^<>]*>)*\s*<(?:tbody|thead|tr|td|th)\b/i
 /** LibreOffice Calc and Word also copy the comments on cells and texts. */
 const COMMENTS = 'comment, [style*="mso-element:comment" i], .MsoCommentReference, .msocomanchor'
 const EMOJI = /^\p{RGI_Emoji}+$/v
@@ -36,7 +38,8 @@ export function pastedHtml(
   isSignature = false,
 ): string {
   if (isCopiedHere(html)) return copiedHtml(html, images)
-  const fragment = sanitizeToFragment(html, TAGS, ATTRIBUTES)
+  const complete = ROWS_WITHOUT_TABLE.test(html) ? `<table>${html}</table>` : html
+  const fragment = sanitizeToFragment(complete, TAGS, ATTRIBUTES)
   restoreSpaces(fragment)
   applyClasses(fragment)
   removeHidden(fragment)
