@@ -39,6 +39,13 @@ test('a table has lines and a distance to them, except in a signature, where it 
   expect(pastedHtml(table, '', [], true)).not.toContain('border')
 })
 
+test('tables that arrange a newsletter get no lines, unless they have borders, nor do they center its texts', () => {
+  const newsletter = (border = '') =>
+    `<table><tr><td style="text-align: -webkit-center"><table><tr><td style="${border}"><p>Dates</p></td></tr></table></td></tr></table>`
+  expect(pastedHtml(newsletter(), '', [])).not.toMatch(/border:|center/)
+  expect(pastedHtml(newsletter('border: solid windowtext 1pt'), '', [])).toContain('border:')
+})
+
 test('leaves out hidden rows and comments of office programs', () => {
   const rows = '<tr><td>Ann</td><td>12</td></tr><tr height=0 style="display:none"><td>Bob</td><td>8</td></tr>'
   expect(pastedHtml(`<table>${rows}</table>`, '', [])).not.toContain('Bob')

@@ -1,6 +1,7 @@
 import { RICH_ATTRIBUTE_NAMES, RICH_TAGS } from '../../../shared/lib/rich-text.ts'
 import { sanitizeToFragment } from '../../safe-html/html-sanitizer.ts'
 import { isInvisible } from '../../safe-html/message-styles.ts'
+import { isLayoutTable } from '../../safe-html/message-tables.ts'
 import type { ComposerAttachment } from '../composer-draft.ts'
 import { htmlOf, keepAllowed } from '../composer-html.ts'
 import { moveStylesToText } from './block-styles.ts'
@@ -52,15 +53,16 @@ export function pastedHtml(
   repairLists(fragment)
   convertStyles(fragment)
   if (!isSignature) removeLinkStyles(fragment)
+  const layoutCells = new Set(Array.from(fragment.querySelectorAll('table')).flatMap(cellsWithoutLines))
   const lastLines = markLines(fragment)
   // Received messages show their images in this width.
   for (const image of fragment.querySelectorAll('img'))
     if (image.style.width.endsWith('px')) image.width = Number.parseInt(image.style.width, 10)
   keepAllowed(fragment, images)
-  const cellStyle = isSignature ? LAYOUT_CELL_STYLE : CELL_STYLE
   for (const cell of fragment.querySelectorAll<HTMLElement>(CELLS)) {
-    if (!isSignature && hasNoSidePadding(cell)) cell.style.padding = ''
-    cell.setAttribute('style', `${cellStyle}; ${cell.getAttribute('style') ?? ''}`)
+    const hasLines = !isSignature && !layoutCells.has(cell)
+    if (hasLines && hasNoSidePadding(cell)) cell.style.padding = ''
+    cell.setAttribute('style', `${hasLines ? CELL_STYLE : LAYOUT_CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)
   }
   moveStylesToText(fragment)
   for (const table of fragment.querySelectorAll('table')) table.removeAttribute('style')
@@ -101,4 +103,11 @@ function replaceSingleCell(fragment: DocumentFragment): void {
   const table = cell?.closest('table')
   if (table && !others.length && fragment.textContent.trim() === cell!.textContent.trim())
     table.replaceWith(...cell!.childNodes)
+}
+
+/** Newsletters use tables to arrange their texts and images. Returns the cells of such a table, unless it has borders. */
+function cellsWithoutLines(table: HTMLTableElement): Element[] {
+  const cells = Array.from(table.rows).flatMap((row) => Array.from(row.cells))
+  const isLayout = cells.length === 1 || isLayoutTable(table)
+  return isLayout && !cells.some(({ style }) => style.borderStyle.replaceAll('none', '').trim()) ? cells : []
 }

@@ -20,8 +20,10 @@ export function convertStyles(fragment: DocumentFragment): void {
     for (const element of styled) if (!element.matches(INLINE)) removeFont(element.style)
   for (const element of styled) {
     replaceColorNames(element.style)
-    // How browsers express the `align` attribute, which messages have in tables.
-    element.style.textAlign = element.style.textAlign.replace(/^-(?:webkit|moz)-/, '')
+    // How browsers express the `align` attribute, which messages have in tables. It aligns nested tables, but not their text.
+    const { textAlign } = element.style
+    if (textAlign.startsWith('-'))
+      element.style.textAlign = element.querySelector('table') ? '' : textAlign.replace(/^-[a-z]+-/, '')
     removePageStyle(element)
     if (!element.matches(STRUCTURE)) for (const tag of emphasisOf(element.style)) element.append(renamed(element, tag))
     // Google Docs wraps everything that it copies in a `b` element with normal weight.
