@@ -346,3 +346,10 @@ test("doesn't wrap the text of a wide table that is scaled down", async () => {
   const heights = Array.from(body.querySelectorAll('table'), ({ offsetHeight }) => offsetHeight)
   expect(Math.max(...heights)).toBeLessThan(2 * Math.min(...heights))
 })
+
+test("doesn't wrap amounts from Excel where the table has to be narrower", async () => {
+  const { body } = await show(`<table>${'<td nowrap valign="bottom">€ 1.850,00</td>'.repeat(5)}</table>`)
+  const text = new Range()
+  text.selectNodeContents(body.querySelector('td')!)
+  expect(text.getClientRects()).toHaveLength(1)
+})

@@ -33,6 +33,8 @@ const COLUMNS =
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
 /** Wider tables are always scaled down to fit. */
 const MAX_UNSCALED_WIDTH = 900
+/** In characters. Many dates are as short. */
+const MAX_AMOUNT_LENGTH = 12
 /** As written by Outlook and Gmail. */
 const EXCEL_CELLS =
   'td[nowrap][valign="bottom"], td[style*="nowrap"]:is([style*="align:bottom"], [style*="align: bottom"])'
@@ -122,6 +124,8 @@ function widenPadding({ style }: HTMLElement): void {
 function fitText(cell: HTMLElement): void {
   const table = cell.closest('table')!
   if (Number(table.width) > MAX_UNSCALED_WIDTH) return
+  // Longer texts still wrap on phones.
+  if (cell.textContent.trim().length <= MAX_AMOUNT_LENGTH) cell.dataset.tavroAmount = ''
   for (const element of [cell, table]) {
     element.removeAttribute('width')
     element.style.width = ''
