@@ -229,6 +229,11 @@ test.each([
     '<p>1.1. Rent</p><ol type="a"><li>monthly</li><li>in advance</li></ol>',
   ],
   [
+    'a contract in Word, whose style makes the titles of its clauses bold',
+    `<style>p.MsoListParagraph { font-weight: bold }</style>${wordLine(['level1', '1.', 'Rent'])}`,
+    '<ol><li><strong>Rent</strong></li></ol>',
+  ],
+  [
     'a contract in Word with clauses in heading styles',
     `<style>p.MsoNormal, li.MsoNormal { font-size: 11pt } h1 { font-size: 11pt; font-weight: bold }
     h2 { font-size: 11pt; font-weight: normal } h3 { font-size: 13pt; font-weight: normal }</style>

@@ -71,7 +71,9 @@ export function applyClasses(fragment: DocumentFragment): void {
 /** The styles of a paragraph or heading that matter in a message. */
 function paragraphStyle({ margin, textAlign, fontWeight }: CSSStyleDeclaration, element: Element): string {
   // Headings are bold anyway. If only a part of the text is, the rest must not become bold, too.
-  const isPartlyNormal = Array.from(element.querySelectorAll('span')).some(({ style }) => style.fontWeight === 'normal')
+  const isPartlyNormal = Array.from(element.querySelectorAll('span')).some(
+    ({ style, textContent }) => style.fontWeight === 'normal' && textContent.trim(),
+  )
   const hasWeight = element.matches('p') && !isPartlyNormal
   return `margin: ${margin}; text-align: ${textAlign}; font-weight: ${hasWeight ? fontWeight : ''}`
 }
