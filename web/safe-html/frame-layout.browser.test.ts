@@ -152,6 +152,12 @@ test.each(['height="40"', 'style="width: auto; height: 40px"', 'style="max-width
   },
 )
 
+test('photos that have only a height are as wide as the text where columns are shown below each other', async () => {
+  const column = `<td><img src="cid:logo" style="max-height: 200px"><h3>News</h3><p>${LINE}</p></td>`
+  const { body } = await show(`<table width="600"><tr>${column}${column}</tr></table>`, 300)
+  expect(body.querySelector('img')!.offsetWidth).toBeGreaterThan(250)
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

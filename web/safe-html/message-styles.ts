@@ -285,6 +285,9 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   else element.removeAttribute('style')
 }
 
+/** In pixels. Higher images are probably photos, which phones show below each other, as wide as the text. */
+const MAX_LOGO_HEIGHT = 100
+
 /** Logos and emojis often have only a height. Without it, they would be as large as their file. */
 function limitHeight(image: HTMLElement, style: CSSStyleDeclaration, columns: number): void {
   const heights = [image.style.maxHeight, image.style.height || widthOf(image.getAttribute('height') ?? '')]
@@ -293,7 +296,8 @@ function limitHeight(image: HTMLElement, style: CSSStyleDeclaration, columns: nu
   style.maxHeight = `min(${limits.join(', ')})`
   style.objectFit = 'contain'
   // With the usual limit of 100%, a logo would shrink to nothing next to a long text.
-  if (columns > 1) style.setProperty('max-width', `${80 / columns}vw`, 'important')
+  if (columns > 1 && limits.some((height) => Number.parseFloat(height) <= MAX_LOGO_HEIGHT))
+    style.setProperty('max-width', `${80 / columns}vw`, 'important')
 }
 
 /** In pixels. Higher images are probably pictures. */
