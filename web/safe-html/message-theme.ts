@@ -55,7 +55,7 @@ table { border-collapse: collapse }
 :where(table:not([cellpadding]) > * > tr > :is(td, th)) { padding: 0 }
 td, th { overflow-wrap: anywhere }
 table[data-tavro-data-table] :is(td, th) { overflow-wrap: normal !important; word-break: normal !important }
-td[data-tavro-amount] { white-space: nowrap }
+table[data-tavro-data-table] td[data-tavro-amount] { white-space: nowrap }
 table[role="presentation"] > * > tr > :is(td, th) { border: 0 }
 :where(table[data-tavro-columns]:not([role="presentation"]) > * > tr > td:not(:last-child)) { padding-inline-end: .7em }
 :where(table[data-tavro-spaced]:not([role="presentation"]) > * > tr > :is(td, th)) {

@@ -24,7 +24,7 @@ test('prints messages in plain text', () => {
 
 test('prints tables without breaking words, unless they would be wider than the paper', async () => {
   const print = async (columns: number) => {
-    const cells = '<td style="width: 30px">Mathematik</td>'.repeat(columns)
+    const cells = '<td nowrap valign="bottom" style="width: 30px">Mathematik</td>'.repeat(columns)
     const shown = buildMessageDocument(`<table><tr>${cells}</tr><tr>${cells}</tr></table>`, new Map(), true)
     const frame = document.createElement('iframe')
     frame.style.width = '178mm'
