@@ -23,8 +23,9 @@ test('prints messages in plain text', () => {
 })
 
 test('prints tables without breaking words, unless they would be wider than the paper', async () => {
-  const print = async (columns: number) => {
-    const cells = '<td nowrap valign="bottom" style="width: 30px">Mathematik</td>'.repeat(columns)
+  const print = async (text: string, columns: number) => {
+    const cell = `<td nowrap valign="bottom" style="width: 30px">${text}</td>`
+    const cells = `<td>Rent until June, then a new contract</td>${cell.repeat(columns)}`
     const shown = buildMessageDocument(`<table><tr>${cells}</tr><tr>${cells}</tr></table>`, new Map(), true)
     const frame = document.createElement('iframe')
     frame.style.width = '178mm'
@@ -34,9 +35,12 @@ test('prints tables without breaking words, unless they would be wider than the 
     await loaded
     const page = frame.contentDocument!
     fitTableColumns(page)
-    const lineCount = Math.floor(page.querySelector('td')!.offsetHeight / 20)
-    return { hasBrokenWords: lineCount > 1, isCutOff: page.documentElement.scrollWidth > frame.clientWidth }
+    const lines = new Range()
+    lines.selectNodeContents(page.querySelector('td:last-child')!)
+    const hasBrokenWords = lines.getClientRects().length > text.split(' ').length
+    return { hasBrokenWords, isCutOff: page.documentElement.scrollWidth > frame.clientWidth }
   }
-  expect(await print(5)).toEqual({ hasBrokenWords: false, isCutOff: false })
-  expect(await print(20)).toEqual({ hasBrokenWords: true, isCutOff: false })
+  expect(await print('Mathematik', 5)).toEqual({ hasBrokenWords: false, isCutOff: false })
+  expect(await print('€ 11.137,50', 7)).toEqual({ hasBrokenWords: false, isCutOff: false })
+  expect(await print('Mathematik', 20)).toEqual({ hasBrokenWords: true, isCutOff: false })
 })

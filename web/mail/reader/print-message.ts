@@ -81,12 +81,14 @@ function printLines(text: string): string {
 
 /**
  * Lets the columns of tables grow to fit their words and numbers, as in the reader. A table that would then be wider
- * than the paper could be cut off, so its words are broken instead.
+ * than the paper could be cut off, so amounts are wrapped, or if that isn't enough, words are broken.
  */
 export function fitTableColumns({ documentElement: page, body }: Document): void {
   const tables = [...body.querySelectorAll('table')].filter((table) => !isLayoutTable(table))
   for (const table of tables) table.dataset.tavroDataTable = ''
-  if (page.scrollWidth > page.clientWidth) for (const table of tables) delete table.dataset.tavroDataTable
+  const isCutOff = () => page.scrollWidth > page.clientWidth
+  if (isCutOff()) for (const amount of body.querySelectorAll('td')) delete amount.dataset.tavroAmount
+  if (isCutOff()) for (const table of tables) delete table.dataset.tavroDataTable
 }
 
 /** Prints the open message as it is displayed. */
