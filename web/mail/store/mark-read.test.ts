@@ -114,3 +114,19 @@ test('another answer to the same message stays unread until it is opened', async
   expect(await unreadAfterOpening('m9')).toEqual([true, 4])
   expect(await unreadAfterOpening('m3')).toEqual([false, 3])
 })
+
+test('under "Unread", a conversation stays in the list until all its answers have been opened', async () => {
+  const server = new TestServer(2, true)
+  for (const number of [7, 8, 9]) server.arrive(number, 't1')
+  server.change((messages) => messages.map((one) => ({ ...one, references: ['sent@test'] })))
+  const { clock, ids, mail } = await openMailbox(server, 'unread')
+  const idsAfterOpening = async (id: string) => {
+    mail().select(id)
+    await flushPromises()
+    await clock.advance(0)
+    await flushPromises()
+    return ids()
+  }
+  expect(await idsAfterOpening('m9')).toEqual(['m9', 'm2'])
+  expect(await idsAfterOpening('m8')).toEqual(['m8', 'm2'])
+})

@@ -3,6 +3,7 @@ import { isDisplayError, listedMessageCrashId } from '../../api/message-display-
 import { ApiError } from '../../api/request.ts'
 import { errorMessage } from '../../lib/error-message.ts'
 import { openNavigationMemory } from '../../ui/navigation-memory.ts'
+import { threadHasUnread } from '../threads.ts'
 import type { MailState, StoreCore } from './core.ts'
 import { hasFolder } from './load-mail.ts'
 import { prefetchNext, takePrefetched } from './prefetch.ts'
@@ -35,6 +36,13 @@ export function loadSelected(core: StoreCore): void {
       const index = rows.findIndex(({ id }) => id === selected)
       const row = rows[index]
       if (row) core.neighbors = { of: row.id, before: rows[index - 1]?.id, after: rows[index + 1]?.id }
+    },
+  )
+  core.effect(
+    () => [core.state.kept],
+    (kept) => () => {
+      // Other messages of the conversation are still unread, so it remains in a list of unread mail.
+      if (kept && !core.state.kept && threadHasUnread(kept.message)) core.checkMail()
     },
   )
   prefetchNext(core)
