@@ -107,13 +107,16 @@ test('keeps the size of a small picture next to a cell that is as wide as possib
   expect(body.querySelector('img')!.offsetWidth).toBe(60)
 })
 
-test('keeps the size of a picture next to a long text', async () => {
-  const { body } = await show(
-    `<table><tr><td><img src="cid:photo" width="120"></td><td>${LINE.repeat(9)}</td></tr></table>`,
-    600,
-  )
-  expect(body.querySelector('img')!.offsetWidth).toBe(120)
-})
+test.each(['width="120"', 'style="max-width: 120px; max-height: 120px"'])(
+  'keeps the size of a picture with %s next to a long text',
+  async (size) => {
+    const { body } = await show(
+      `<table><tr><td><img src="cid:photo" ${size}></td><td>${LINE.repeat(9)}</td></tr></table>`,
+      600,
+    )
+    expect(body.querySelector('img')!.offsetWidth).toBe(120)
+  },
+)
 
 test('keeps the picture buttons of a newsletter in one row', async () => {
   const button = '<td><table role="presentation"><tr><td><img src="cid:photo" width="100"></td></tr></table></td>'
@@ -141,16 +144,16 @@ test.each([
   expect(body.querySelector('img')!.offsetHeight).toBe(height)
 })
 
-test.each(['height="40"', 'style="width: auto; height: 40px"', 'style="max-width: 200px; max-height: 40px"'])(
-  'shows a logo with %s in this height',
-  async (size) => {
-    const { body } = await show(
-      `<table><tr><td><img src="cid:logo" ${size}></td><td>${LINE.repeat(9)}</td></tr></table>`,
-    )
-    const { offsetWidth, offsetHeight } = body.querySelector('img')!
-    expect([offsetWidth, offsetHeight]).toEqual([80, 40])
-  },
-)
+test.each([
+  'height="40"',
+  'style="width: auto; height: 40px"',
+  'style="max-width: 200px; max-height: 40px"',
+  'style="max-width: 80px; max-height: 80px"',
+])('shows a logo with %s in this size', async (size) => {
+  const { body } = await show(`<table><tr><td><img src="cid:logo" ${size}></td><td>${LINE.repeat(9)}</td></tr></table>`)
+  const { offsetWidth, offsetHeight } = body.querySelector('img')!
+  expect([offsetWidth, offsetHeight]).toEqual([80, 40])
+})
 
 test('photos that have only a height are as wide as the text where columns are shown below each other', async () => {
   const column = `<td><img src="cid:logo" style="max-height: 200px"><h3>News</h3><p>${LINE}</p></td>`

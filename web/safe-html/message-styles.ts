@@ -271,12 +271,7 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   }
 
   if (element.matches('img')) {
-    // Pictures next to each other, such as the buttons of a shop, have to fit into one row.
-    const columns = element.closest<HTMLTableRowElement>('tr:has(> td + td)')?.cells.length ?? 1
-    if (!Number.parseFloat(style.width)) limitHeight(element, style, columns)
-    const widths = [style.width, element.style.maxWidth].filter((width) => width.endsWith('px'))
-    if (widths.length > 0 && !style.maxHeight && !element.dataset.tavroNonContentImage)
-      style.minWidth = `min(${[...widths, MIN_IMAGE_WIDTH, `${80 / columns}vw`].join(', ')})`
+    limitSize(element, style)
     keepGap(element, style)
   }
 
@@ -288,16 +283,32 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
 /** In pixels. Higher images are probably photos, which phones show below each other, as wide as the text. */
 const MAX_LOGO_HEIGHT = 100
 
-/** Logos and emojis often have only a height. Without it, they would be as large as their file. */
-function limitHeight(image: HTMLElement, style: CSSStyleDeclaration, columns: number): void {
+/** Keeps images in the size that the sender wants, also next to a long text. */
+function limitSize(image: HTMLElement, style: CSSStyleDeclaration): void {
+  // Pictures next to each other, such as the buttons of a shop, have to fit into one row.
+  const columns = image.closest<HTMLTableRowElement>('tr:has(> td + td)')?.cells.length ?? 1
+  const widths = [style.width, image.style.maxWidth].filter((width) => width.endsWith('px'))
+  const limits = [...widths, `${80 / columns}vw`]
+  const height = Number.parseFloat(style.width) ? 0 : limitHeight(image, style)
+  if (height > 0 && height <= MAX_LOGO_HEIGHT) {
+    // With the usual limit of 100%, a logo would shrink to nothing.
+    if (columns > 1) style.setProperty('max-width', `min(${limits.join(', ')})`, 'important')
+  } else if ((height || widths.length > 0) && !image.dataset.tavroNonContentImage) {
+    style.minWidth = `min(${[...limits, MIN_IMAGE_WIDTH].join(', ')})`
+  }
+}
+
+/**
+ * Logos and emojis often have only a height. Without it, they would be as large as their file. Returns the height in
+ * pixels or another unit, or 0 if there is none.
+ */
+function limitHeight(image: HTMLElement, style: CSSStyleDeclaration): number {
   const heights = [image.style.maxHeight, image.style.height || widthOf(image.getAttribute('height') ?? '')]
   const limits = heights.filter((height) => isAllowedLength(height, MAX_WIDTH) && !isZero(height))
-  if (limits.length === 0) return
+  if (limits.length === 0) return 0
   style.maxHeight = `min(${limits.join(', ')})`
   style.objectFit = 'contain'
-  // With the usual limit of 100%, a logo would shrink to nothing next to a long text.
-  if (columns > 1 && limits.some((height) => Number.parseFloat(height) <= MAX_LOGO_HEIGHT))
-    style.setProperty('max-width', `${80 / columns}vw`, 'important')
+  return Math.min(...limits.map(Number.parseFloat))
 }
 
 /** In pixels. Higher images are probably pictures. */
