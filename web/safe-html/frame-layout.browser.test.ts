@@ -337,7 +337,7 @@ test.each([
 
 test.each([
   ['Google Sheets', '<table style="table-layout:fixed;width:0px"><td>'],
-  ['Excel in Outlook', '<table width="60" style="width:45pt"><td width="60" nowrap valign="bottom">'],
+  ['Excel in Outlook', '<table width="60"><td width="60" nowrap valign="bottom" style="width:45pt">'],
   ['Excel in Gmail', '<table width="60"><td width="60" style="width:45pt;vertical-align:bottom;white-space:nowrap">'],
 ])("doesn't wrap the text of a table from %s", async (_, start) => {
   const { body } = await show(`${start}Opening session</td></table>`)
@@ -357,8 +357,15 @@ test("doesn't wrap the text of a wide table that is scaled down", async () => {
 })
 
 test("doesn't wrap amounts from Excel where the table has to be narrower", async () => {
-  const { body } = await show(`<table>${'<td nowrap valign="bottom">€ 1.850,00</td>'.repeat(5)}</table>`)
+  const { body } = await show(
+    `<table>${'<td nowrap valign="bottom" style="width:45pt">€ 1.850,00</td>'.repeat(5)}</table>`,
+  )
   const text = new Range()
   text.selectNodeContents(body.querySelector('td')!)
   expect(text.getClientRects()).toHaveLength(1)
+})
+
+test('keeps the width of an invoice whose amounts may not wrap', async () => {
+  const { body } = await show('<table width="300"><td>Total</td><td nowrap valign="bottom">€ 1.850,00</td></table>')
+  expect(body.querySelector('table')!.offsetWidth).toBe(300)
 })

@@ -35,9 +35,10 @@ const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="pa
 const MAX_UNSCALED_WIDTH = 900
 /** In characters. Many dates are as short. */
 const MAX_AMOUNT_LENGTH = 12
-/** As written by Outlook and Gmail. */
+/** As written by Outlook and Gmail. Only office programs use points. */
 const EXCEL_CELLS =
-  'td[nowrap][valign="bottom"], td[style*="nowrap"]:is([style*="align:bottom"], [style*="align: bottom"])'
+  'td[style*="pt"]:is([nowrap][valign="bottom"], ' +
+  '[style*="nowrap"]:is([style*="align:bottom"], [style*="align: bottom"]))'
 
 export type InlineImages = ReadonlyMap<string, string>
 

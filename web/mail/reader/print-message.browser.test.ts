@@ -24,7 +24,7 @@ test('prints messages in plain text', () => {
 
 test('prints tables without breaking words, unless they would be wider than the paper', async () => {
   const print = async (text: string, columns: number) => {
-    const cell = `<td nowrap valign="bottom" style="width: 30px">${text}</td>`
+    const cell = `<td nowrap valign="bottom" style="width: 30pt">${text}</td>`
     const cells = `<td>Rent until June, then a new contract</td>${cell.repeat(columns)}`
     const shown = buildMessageDocument(`<table><tr>${cells}</tr><tr>${cells}</tr></table>`, new Map(), true)
     const frame = document.createElement('iframe')
