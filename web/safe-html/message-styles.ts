@@ -246,7 +246,7 @@ function rebuildStyle(element: HTMLElement, keepColors: boolean, scale: number):
   if (!['style', ...PRESENTATIONAL].some((name) => element.hasAttribute(name))) return
   const style = filterCssDeclarations(element.style, false, keepColors, scale)
   // There would be no room for a wide table.
-  if (element.matches('table') && isIndentation(element.style.marginLeft)) style.marginLeft = ''
+  if (element.matches('table') && isIndentation(element.style.marginLeft)) style.marginLeft = style.marginRight = ''
   const convertAttribute = (
     attribute: string,
     property: string,
