@@ -40,10 +40,11 @@ test('a table has lines and a distance to them, except in a signature, where it 
 })
 
 test('tables that arrange a newsletter get no lines, unless they have borders, nor do they center its texts', () => {
-  const newsletter = (border = '') =>
-    `<table><tr><td style="text-align: -webkit-center"><table><tr><td style="${border}"><p>Dates</p></td></tr></table></td></tr></table>`
+  const newsletter = (table = '<table>', cell = '<td>') =>
+    `<table><tr><td style="text-align: -webkit-center">${table}<tr>${cell}<p>Dates</p></td></tr></table></td></tr></table>`
   expect(pastedHtml(newsletter(), '', [])).not.toMatch(/border:|center/)
-  expect(pastedHtml(newsletter('border: solid windowtext 1pt'), '', [])).toContain('border:')
+  expect(pastedHtml(newsletter('<table border="1">'), '', [])).toContain('border:')
+  expect(pastedHtml(newsletter('<table>', '<td style="border: solid windowtext 1pt">'), '', [])).toContain('border:')
 })
 
 test('leaves out hidden rows and comments of office programs', () => {

@@ -18,7 +18,7 @@ import { CELL_STYLE, LAYOUT_CELL_STYLE } from './tables.ts'
 import { makeWordLists } from './word-lists.ts'
 
 const TAGS = [...RICH_TAGS, ...BLOCKS, ...FORMULA_TAGS, 'comment', 'font', 'style', 'sub', 'sup', 'strike', 'del']
-const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'class', 'color', 'value']
+const ATTRIBUTES = [...RICH_ATTRIBUTE_NAMES, 'align', 'bgcolor', 'border', 'class', 'color', 'value']
 const CELLS = 'td, th'
 /** Safari leaves out the `table` element if the selection starts in the first cell and ends after the table. */
 const ROWS_WITHOUT_TABLE = /^(?:\s*<meta\b[^<>]*>)*\s*<(?:tbody|thead|tr|td|th)\b/i
@@ -109,5 +109,8 @@ function replaceSingleCell(fragment: DocumentFragment): void {
 function cellsWithoutLines(table: HTMLTableElement): Element[] {
   const cells = Array.from(table.rows).flatMap((row) => Array.from(row.cells))
   const isLayout = cells.length === 1 || isLayoutTable(table)
-  return isLayout && !cells.some(({ style }) => style.borderStyle.replaceAll('none', '').trim()) ? cells : []
+  const hasBorder =
+    table.matches('[border]:not([border="0"])') ||
+    cells.some(({ style }) => style.borderStyle.replaceAll('none', '').trim())
+  return isLayout && !hasBorder ? cells : []
 }
