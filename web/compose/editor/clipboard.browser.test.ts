@@ -236,9 +236,10 @@ test.each([
   [
     'a contract in Word with clauses in heading styles',
     `<style>p.MsoNormal, li.MsoNormal { font-size: 11pt } h1 { font-size: 11pt; font-weight: bold }
-    h2 { font-size: 11pt; font-weight: normal } h3 { font-size: 13pt; font-weight: normal }</style>
-    <h1>Rent</h1><h2>It is due monthly.</h2><h3>Boats</h3>`,
-    '<h2>Rent</h2><p>It is due monthly.</p><h3>Boats</h3>',
+    h2 { font-size: 11pt; font-weight: normal } h3 { font-size: 13pt; font-weight: normal }
+    h4 { font-size: 11pt; font-weight: normal; color: #1f3763 }</style>
+    <h1>Rent</h1><h2>It is due monthly.</h2><h3>Boats</h3><h4>Oars</h4>`,
+    '<h2>Rent</h2><p>It is due monthly.</p><h3>Boats</h3><h3>Oars</h3>',
   ],
   [
     'a lettered list in Google Docs',

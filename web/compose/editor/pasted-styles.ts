@@ -78,9 +78,13 @@ function paragraphStyle({ margin, textAlign, fontWeight }: CSSStyleDeclaration, 
   return `margin: ${margin}; text-align: ${textAlign}; font-weight: ${hasWeight ? fontWeight : ''}`
 }
 
-/** Law firms often write the clauses of contracts in heading styles that look like ordinary text. */
-function looksLikeText(heading: CSSStyleDeclaration, text?: CSSStyleDeclaration): boolean {
-  return heading.fontWeight === 'normal' && heading.fontStyle !== 'italic' && heading.fontSize === text?.fontSize
+/**
+ * Law firms often write the clauses of contracts in heading styles that look like ordinary text. Some of Word's own
+ * headings only differ from it by their color.
+ */
+function looksLikeText({ color, fontWeight, fontStyle, fontSize }: CSSStyleDeclaration, text?: CSSStyleDeclaration) {
+  const isPlain = fontWeight === 'normal' && fontStyle !== 'italic' && ['', 'black', 'windowtext'].includes(color)
+  return isPlain && fontSize === text?.fontSize
 }
 
 function applyAttributes(fragment: DocumentFragment): void {
