@@ -252,6 +252,19 @@ test('rejects a file that is too large with status 413', async () => {
   expect((await upload(27_262_977)).status).toBe(413)
 })
 
+test('reads the messages of a list only once, also if their conversations are requested', async () => {
+  const { call, mailbox } = bridgeTo()
+  const uid = mailbox.deliver('INBOX', 'Subject: Hello\r\nMessage-ID: <a@tavro.test>\r\n\r\n')
+  const ids = [emailId({ path: 'INBOX', uidValidity: 1000, uid })]
+  const sameIds = { resultOf: 'g', name: 'Email/get', path: '/list/*/id' }
+  const answers = await call(
+    ['Email/get', { accountId, ids, properties: ['subject', 'messageId'] }, 'g'],
+    ['Email/get', { accountId, '#ids': sameIds, properties: ['messageId', 'keywords'] }, 'h'],
+  )
+  expect(answers).toMatchObject([{ list: [{ subject: 'Hello' }] }, { list: [{ messageId: ['a@tavro.test'] }] }])
+  expect(mailbox.calls.filter((method) => method === 'fetch')).toHaveLength(1)
+})
+
 test('reports a file as missing when its folder has just been deleted', async () => {
   const { ask, mailbox } = bridgeTo()
   const uid = mailbox.deliver('INBOX', 'Subject: Old\r\n\r\n')

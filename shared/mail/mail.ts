@@ -44,6 +44,7 @@ export interface MessageSummary {
   receivedAt: string
   preview: string
   hasAttachment: boolean
+  messageId: string[] | null
   /** If the list is grouped by conversation: the number of messages in the conversation, in all folders. */
   threadSize?: number
   /** The other messages of the conversation in the same folder, newest first. */
@@ -52,10 +53,10 @@ export interface MessageSummary {
   threadMembersIncomplete?: true
 }
 
-export interface ThreadMember
-  extends Pick<MessageSummary, 'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt'> {
-  messageId?: string[] | null
-}
+export type ThreadMember = Pick<
+  MessageSummary,
+  'id' | 'threadId' | 'mailboxIds' | 'keywords' | 'receivedAt' | 'messageId'
+>
 
 /** Identifies a row in a list that is grouped by conversation. */
 export type ConversationRow = Pick<MessageSummary, 'id' | 'threadId'>
@@ -127,7 +128,6 @@ export interface MessageRecord extends MessageSummary {
   attachments: MailFilePart[]
   cc: MailAddress[] | null
   replyTo: MailAddress[] | null
-  messageId: string[] | null
   inReplyTo: string[] | null
   references: string[] | null
   'header:X-Tavro-Draft-Id:asText'?: string | null

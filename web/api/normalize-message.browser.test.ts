@@ -17,6 +17,7 @@ const summary = {
   receivedAt: '2026-03-10T08:00:00Z',
   preview: 'Hi',
   hasAttachment: false,
+  messageId: null,
 }
 const folders = [
   { id: 'in', name: 'Inbox', role: 'inbox' },

@@ -13,8 +13,13 @@ export interface LocatedMessage extends Place {
 /** So few messages can be read twice without much delay. */
 const SMALL_COUNT = 10
 
+interface CachedMessage extends FetchedMessage {
+  /** The names of the header fields that were read. */
+  headerNames?: string[]
+}
+
 /** What each request has read so far. Several calls in one request usually need the same messages. */
-const cache = new WeakMap<Call, Map<string, FetchedMessage>>()
+const cache = new WeakMap<Call, Map<string, CachedMessage>>()
 
 /** Finds a message by its id. Returns undefined if its folder has been deleted or replaced. */
 export function locate(call: Call, listing: Listing, id: unknown): LocatedMessage | undefined {
@@ -53,7 +58,7 @@ export async function fetchMessages(
   places: readonly Place[],
   request: FetchRequest,
 ): Promise<Map<string, FetchedMessage>> {
-  const cached = (!call.hasChanged() && cache.get(call)) || new Map<string, FetchedMessage>()
+  const cached = (!call.hasChanged() && cache.get(call)) || new Map<string, CachedMessage>()
   cache.set(call, cached)
   const rows = new Map<string, FetchedMessage>()
   const missing: Place[] = []
@@ -62,12 +67,13 @@ export async function fetchMessages(
     if (row && hasRequestedData(row, request)) rows.set(emailId(place), row)
     else missing.push(place)
   }
+  const headerNames = Array.isArray(request.headers) && { headerNames: request.headers }
   const groups = [...Map.groupBy(missing, ({ path }) => path).values()]
   await forEachFolder(call.mailbox, groups, async (mailbox, group) => {
     for (const [uid, row] of await fetchByUid(mailbox, group, request)) {
       const id = emailId({ ...group[0]!, uid })
       rows.set(id, row)
-      cached.set(id, { ...cached.get(id), ...row })
+      cached.set(id, { ...cached.get(id), ...row, ...headerNames })
     }
   })
   return rows
@@ -81,10 +87,12 @@ export function isDeleted({ flags = new Set() }: FetchedMessage): boolean {
   return [...flags].some((flag) => flag.toLowerCase() === '\\deleted')
 }
 
-/** Header fields are always read again, as they may be different ones. */
-function hasRequestedData(row: FetchedMessage, request: FetchRequest): boolean {
+function hasRequestedData(row: CachedMessage, request: FetchRequest): boolean {
   const items = Object.keys(request) as (keyof FetchRequest & keyof FetchedMessage)[]
-  return !request.headers && items.every((item) => row[item] !== undefined)
+  const hasHeaders =
+    !request.headers ||
+    (Array.isArray(request.headers) && request.headers.every((name) => row.headerNames?.includes(name)))
+  return hasHeaders && items.every((item) => row[item] !== undefined)
 }
 
 /** Reads messages of one folder. Returns them by UID. */

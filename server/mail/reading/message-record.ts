@@ -36,6 +36,7 @@ export const SUMMARY_PROPERTIES = [
   'receivedAt',
   'preview',
   'hasAttachment',
+  'messageId',
 ]
 
 /** The properties of a part that `hasAttachments` needs. */
@@ -78,7 +79,6 @@ export const MESSAGE_PROPERTIES = [
   'bodyStructure',
   'cc',
   'replyTo',
-  'messageId',
   'inReplyTo',
   'references',
   'header:X-Tavro-Draft-Id:asText',
