@@ -78,6 +78,9 @@ test('renaming an Apple group also changes the component that phones display', (
   expect(action.kind === 'save' && textsOf(action.structuredName!.components)).toEqual(['Old choir'])
 })
 
+/** The sender of a message can have any name, and must not block the page. */
+const HOSTILE_NAME = `Ann ${'áéíóúez '.repeat(30)}1`
+
 test.each([
   ['Ann Mary Fox', ['Ann Mary', 'Fox']],
   ['Ann Mary van der Merwe', ['Ann Mary', 'van der Merwe']],
@@ -105,6 +108,7 @@ test.each([
   ['سمير عبد الله', ['سمير عبد الله']],
   ['أحمد أبو زيد', ['أحمد أبو زيد']],
   ['عبد الله سمير', ['عبد الله', 'سمير']],
+  [HOSTILE_NAME, [HOSTILE_NAME]],
 ])('adds components for phones to a full name and address: %s', (name, parts) => {
   const form = formOf(newContact([], '', 'individual'))
   const addresses = [{ ...blankAddress(), full: '5 Lake St.\nAustin' }]

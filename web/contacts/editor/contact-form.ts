@@ -35,7 +35,7 @@ const NAME_PREFIXES =
  * In Spanish, another last name follows these, as in "Carmen Hernández Guzmán". Without the accent, they can also be middle
  * names, as in the Philippines.
  */
-const SPANISH_NAMES = String.raw`garcía|díaz|muñoz|\p{L}*[áéíóú]\p{L}{0,4}ez`
+const SPANISH_NAMES = String.raw`garcía|díaz|muñoz|(?=\p{L}*[áéíóú])\p{L}+ez`
 /** U+3000 is the wide space of East Asian keyboards. */
 const FAMILY_NAME_LAST = new RegExp(
   String.raw`^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:${NAME_PREFIXES}|${SPANISH_NAMES}) )*[\p{L}\p{M}'’-]+)$`,
