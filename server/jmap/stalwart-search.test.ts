@@ -22,6 +22,7 @@ test.each([
   ['lukasz swiatek', 'świątek'],
   ['gwyl ddewi', 'gŵyl'],
   ['nieobecnosc', 'nieobecność'],
+  ['hotel lodz', 'łódź'],
   ['nguyen', 'nguyễn'],
   ['duong', 'đường'],
 ])('a search for %s also finds words that are indexed as %s', (text, indexed) => {

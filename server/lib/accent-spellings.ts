@@ -32,8 +32,17 @@ const SYLLABLE = /^[^aeiouy]*[aeiouy]+[^aeiouy]*$/
 const PLAIN_LETTERS: Record<string, string> = { đ: 'd', ı: 'i', ł: 'l', ø: 'o' }
 /** What people type instead of letters of other keyboards, and instead of common parts of words with several accents. */
 const TYPED_PARTS = {
-  ...{ dj: 'đ', oe: 'œ', ss: 'ß', nguyen: 'nguyễn', uo: 'ươ' },
-  ...{ cao: 'ção', coes: 'ções', ova: 'ová', osc: 'ość', osci: 'ości' },
+  dj: 'đ',
+  oe: 'œ',
+  ss: 'ß',
+  cao: 'ção',
+  coes: 'ções',
+  ova: 'ová',
+  osc: 'ość',
+  osci: 'ości',
+  lodz: 'łódź',
+  nguyen: 'nguyễn',
+  uo: 'ươ',
 }
 const MAX_FURTHER_ACCENTS = 20
 
