@@ -98,6 +98,18 @@ test('opening a message that has been read leaves the others of its conversation
   expect(read()).toEqual(['m9'])
 })
 
+test('opening a message that arrived twice marks both copies as read', async () => {
+  const server = new TestServer(1, true)
+  server.arrive(9, 't1')
+  server.change((messages) => messages.map((one) => ({ ...one, messageIds: ['same@test'], references: [] })))
+  const { clock, mail } = await openMailbox(server)
+  mail().select('m9')
+  await flushPromises()
+  await clock.advance(0)
+  await flushPromises()
+  expect(server.messages.filter(({ unread }) => unread)).toEqual([])
+})
+
 test('another answer to the same message stays unread until it is opened', async () => {
   const server = new TestServer(4, true)
   server.arrive(9, 't3')

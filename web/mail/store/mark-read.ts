@@ -50,12 +50,12 @@ export function markOpenedRead(core: StoreCore): void {
 }
 
 /**
- * Returns a function that checks whether an open message also shows another one, because it replies to it and quotes it.
+ * Returns a function that checks whether an open message also shows another one, because it quotes it or is a copy of it.
  * Other answers to the same message, for example to an invitation to many people, are only shown when they are opened.
  */
-function createShownCheck({ references, inReplyTo }: MailMessage): (message: MailMessage) => boolean {
-  const quotedIds = new Set([...references, ...inReplyTo])
-  return ({ messageIds }) => messageIds.some((id) => quotedIds.has(id))
+function createShownCheck(open: MailMessage): (message: MailMessage) => boolean {
+  const shownIds = new Set([...open.messageIds, ...open.references, ...open.inReplyTo])
+  return ({ messageIds }) => messageIds.some((id) => shownIds.has(id))
 }
 
 /** The first message of a list is shown without being opened, and people reply to it there. */
