@@ -39,6 +39,11 @@ test('a table has lines and a distance to them, except in a signature, where it 
   expect(pastedHtml(table, '', [], true)).not.toContain('border')
 })
 
+test('a row of a spreadsheet gets lines, also if it has an empty cell', () => {
+  const row = '<table><tr><td>Rent until June</td><td><br></td><td>1200</td></tr></table>'
+  expect(pastedHtml(row, '', [])).toContain('border:')
+})
+
 test('tables that arrange a newsletter get no lines, unless they have borders, nor do they center its texts', () => {
   const newsletter = (table = '<table>', cell = '<td>') =>
     `<table><tr><td style="text-align: -webkit-center">${table}<tr>${cell}<p>Dates</p></td></tr></table></td></tr></table>`

@@ -11,7 +11,7 @@ import { isCopiedHere } from './is-copied-here.ts'
 import { joinLines, markLines, replaceTag } from './join-lines.ts'
 import { repairLists } from './lists.ts'
 import { FORMULA_TAGS, replaceFormulas } from './pasted-formulas.ts'
-import { BLOCKS, keepLines, makeEmptyLines } from './pasted-lines.ts'
+import { BLOCKS, keepLines, makeEmptyLines, SEPARATE } from './pasted-lines.ts'
 import { applyClasses, convertStyles, removeLinkStyles } from './pasted-styles.ts'
 import { separateWords } from './separate-words.ts'
 import { CELL_STYLE, LAYOUT_CELL_STYLE } from './tables.ts'
@@ -105,10 +105,13 @@ function replaceSingleCell(fragment: DocumentFragment): void {
     table.replaceWith(...cell!.childNodes)
 }
 
-/** Newsletters use tables to arrange their texts and images. Returns the cells of such a table, unless it has borders. */
+/**
+ * Newsletters use tables to arrange their paragraphs and images. Returns the cells of such a table, unless it has borders.
+ * The cells of spreadsheets contain no blocks.
+ */
 function cellsWithoutLines(table: HTMLTableElement): Element[] {
   const cells = Array.from(table.rows).flatMap((row) => Array.from(row.cells))
-  const isLayout = cells.length === 1 || isLayoutTable(table)
+  const isLayout = cells.length === 1 || (isLayoutTable(table) && table.querySelector(SEPARATE) !== null)
   const hasBorder =
     table.matches('[border]:not([border="0"])') ||
     cells.some(({ style }) => style.borderStyle.replaceAll('none', '').trim())
