@@ -29,7 +29,7 @@ export const MAX_ROWS = 50
 const MAX_COMPONENT_LENGTH = 500
 /** Family names can begin with several of these, as in "Annelie du Plessis" and "Jan van der Merwe". */
 const NAME_PREFIXES =
-  'af|ait|aït|al|ap|av|ben|bin|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|des|di|do|dos|du|el|la|las|le|lo|' +
+  'af|ait|aït|al|ap|av|ben|da|dal|dalla|das|de|degli|dei|del|della|delle|den|der|des|di|do|dos|du|el|la|las|le|lo|' +
   "los|mac|ní|nic|ó|'t|’t|te|ten|ter|uí|van|vande|vanden|vander|von|wa|zu|zum|zur|אבן|בן|בר|بن"
 /**
  * In Spanish, another last name follows these, as in "Carmen Hernández Guzmán". Without the accent, they can also be middle
@@ -47,6 +47,17 @@ const NAME_SUFFIX =
   /(?:,? (?<generation>[JS]n?r\.?|III?|IV))?(?:,? (?<credential>(?:(?:[BM]\.A|[BM]\.?(?:Ed|Sc)|CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
 /** Two words of one Arabic name, as in "سمير عبد الله" and "محمد نور الدين". */
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
+
+/** Malay names have no last name, as in "Nurul Ain binti Abdullah". Arabic ones can have one, as in "Ali bin Hassan Al Farsi". */
+const MALAY_NAME = /\sbin(?:ti)?\s(?!.*\b[ae]l\b)/iu
+/**
+ * Three words of one syllable, such as "Tan Mei Lin". They begin with the last name, but if it was stored separately, phones
+ * would show "Mei Lin Tan".
+ */
+const CHINESE_NAME = new RegExp(
+  String.raw`^(?:(?!(?:${NAME_PREFIXES})\s)(?:[b-df-hj-np-tv-z]{0,3}[aeiou]+(?:ck|ng|[hkmnprtw])?|ng)(?:\s|$)){3}$`,
+  'iu',
+)
 
 const emptyStructure = (): ContactStructure => ({ components: [], ordered: false, separator: ' ' })
 export const blankEmail = () => ({ id: nextEntryId(), address: '', label: '' })
@@ -205,7 +216,8 @@ function withTypedName(
   const pattern = isFamilyNameFirst(name) ? FAMILY_NAME_FIRST : FAMILY_NAME_LAST
   const typed = name.trim()
   const suffix = NAME_SUFFIX.exec(typed)!
-  const names = INSEPARABLE_END.test(typed) ? undefined : pattern.exec(typed.slice(0, suffix.index))?.groups
+  const isInseparable = [INSEPARABLE_END, MALAY_NAME, CHINESE_NAME].some((form) => form.test(typed))
+  const names = isInseparable ? undefined : pattern.exec(typed.slice(0, suffix.index))?.groups
   const parts = Object.entries(names ? { ...names, ...suffix.groups } : { given: typed })
   const components = parts
     .filter(([, value]) => value)
