@@ -91,6 +91,7 @@ test.each([
   ['<p style="display:flex"><i>Class 5</i><b>25 points</b></p>', '5</i>  <b>25'],
   ['<table border="1"><tr><td>Flat<td>Rent<tr><td>4<td>540</table>', 'role="table"'],
   ['<table><tr><td>Flat<td>Rent<tr><td>4<td style="border:1px solid">540</table>', 'role="table"'],
+  ['<table border="0"><colgroup width="72"></colgroup><tr><td>Flat<td>Rent<tr><td>4<td>540</table>', 'role="table"'],
   ['<body style="direction:rtl">שלום', 'dir="rtl"'],
   [
     '<style>p { margin: 0 }</style><body dir="auto">שלום<div dir="ltr">Sent from my iPhone</div>',

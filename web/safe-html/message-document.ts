@@ -56,6 +56,7 @@ export function buildMessageDocument(
   for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
   for (const cell of fragment.querySelectorAll<HTMLElement>(EXCEL_CELLS)) fitText(cell)
   for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not([role])')) markGrid(table)
+  for (const columns of fragment.querySelectorAll('colgroup')) columns.remove()
   const sheet = sanitizeMessageStyles(fragment, originalColors, scale)
   // In tables from Google Sheets, only the columns have a width.
   for (const { style } of fragment.querySelectorAll<HTMLElement>('table[style*="width: 0px"]')) style.width = ''
@@ -134,13 +135,15 @@ function fitText(cell: HTMLElement): void {
 }
 
 /**
- * Browsers recognize tables of data by the borders around their cells. Once these are removed, screen readers would take
- * such a table for layout, and people couldn't move between its rows and columns.
+ * Browsers recognize tables of data by their columns or the borders around their cells. Once these are removed, screen
+ * readers would take such a table for layout, and people couldn't move between its rows and columns.
  */
 function markGrid(table: HTMLTableElement): void {
   const cell = table.querySelector<HTMLElement>(':scope > tbody > tr + tr > td + td')
-  const hasBorder = table.matches('[border]:not([border="0"])') || cell?.style.borderStyle.includes('solid')
-  if (cell && hasBorder) table.setAttribute('role', 'table')
+  if (!cell) return
+  const hasBorder = table.matches('[border]:not([border="0"])') || cell.style.borderStyle.includes('solid')
+  const isSpreadsheet = table.matches(':has(> colgroup)') || cell.matches(EXCEL_CELLS)
+  if (hasBorder || isSpreadsheet) table.setAttribute('role', 'table')
 }
 
 function checkAttributes(element: Element): void {

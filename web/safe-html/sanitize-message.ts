@@ -7,7 +7,7 @@ import { isRightToLeft } from './text-direction.ts'
 const TAGS =
   'p br div span strong b em i u s strike del ins sup sub small font bdi abbr address blockquote pre code hr ' +
   'h1 h2 h3 h4 h5 h6 center section article aside header footer main nav figure figcaption ' +
-  'ul ol li dl dt dd table caption thead tbody tfoot tr td th a img style'
+  'ul ol li dl dt dd table caption colgroup thead tbody tfoot tr td th a img style'
 const ATTRIBUTES =
   'colspan rowspan scope start reversed value type dir lang href src alt style width height align valign role class ' +
   'id name bgcolor color face border cellpadding nowrap'
