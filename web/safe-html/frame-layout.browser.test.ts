@@ -358,7 +358,7 @@ test("doesn't wrap the text of a wide table that is scaled down", async () => {
 
 test("doesn't wrap amounts from Excel where the table has to be narrower", async () => {
   const { body } = await show(
-    `<table>${'<td nowrap valign="bottom" style="width:45pt">€ 1.850,00</td>'.repeat(5)}</table>`,
+    `<table width="1000">${'<td nowrap valign="bottom" style="width:45pt">€ 1.850,00</td>'.repeat(5)}</table>`,
   )
   const text = new Range()
   text.selectNodeContents(body.querySelector('td')!)

@@ -31,8 +31,6 @@ const COLUMNS =
   'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
 /** As in tables from Excel and Google Sheets, and in all tables that Outlook forwards, unless their padding is 0. */
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
-/** Wider tables are always scaled down to fit. */
-const MAX_UNSCALED_WIDTH = 900
 /** In characters. Many dates are as short. */
 const MAX_AMOUNT_LENGTH = 12
 /** As written by Outlook and Gmail. Only office programs use points. */
@@ -119,16 +117,11 @@ function widenPadding({ style }: HTMLElement): void {
     style.paddingRight = style.paddingLeft = '0.35em'
 }
 
-/**
- * Columns from Excel are exactly as wide as their text in Calibri. In most other fonts, amounts and dates would wrap. In
- * wide tables, that is better than an even smaller text.
- */
+/** Columns from Excel are exactly as wide as their text in Calibri. In most other fonts, amounts and dates would wrap. */
 function fitText(cell: HTMLElement): void {
-  const table = cell.closest('table')!
-  if (Number(table.width) > MAX_UNSCALED_WIDTH) return
   // Longer texts still wrap on phones.
   if (cell.textContent.trim().length <= MAX_AMOUNT_LENGTH) cell.dataset.tavroAmount = ''
-  for (const element of [cell, table]) {
+  for (const element of [cell, cell.closest('table')!]) {
     element.removeAttribute('width')
     element.style.width = ''
   }
