@@ -356,10 +356,11 @@ test("doesn't wrap the text of a wide table that is scaled down", async () => {
   expect(Math.max(...heights)).toBeLessThan(2 * Math.min(...heights))
 })
 
-test("doesn't wrap amounts from Excel where the table has to be narrower", async () => {
-  const { body } = await show(
-    `<table width="1000">${'<td nowrap valign="bottom" style="width:45pt">€ 1.850,00</td>'.repeat(5)}</table>`,
-  )
+test.each([
+  ['from Excel', `<table width="1000">${'<td nowrap valign="bottom" style="width:45pt">€ 1.850,00</td>'.repeat(5)}`],
+  ['beside a long text', `<table><td nowrap>€ 1.850,00</td><td>${LINE.repeat(9)}</td>`],
+])("doesn't wrap amounts %s", async (_, table) => {
+  const { body } = await show(`${table}</table>`)
   const text = new Range()
   text.selectNodeContents(body.querySelector('td')!)
   expect(text.getClientRects()).toHaveLength(1)

@@ -31,7 +31,8 @@ const COLUMNS =
   'td:not(:empty, :has(> img:only-child), :has(> a:only-child > img:only-child))'
 /** As in tables from Excel and Google Sheets, and in all tables that Outlook forwards, unless their padding is 0. */
 const PIXEL_PADDING = 'td[style*="padding-right" i][style*="1px"], td[style*="padding:.75pt" i], td[style*="2px 3px"]'
-/** In characters. Many dates are as short. */
+const UNWRAPPED_CELLS = 'td[nowrap], td[style*="nowrap"]'
+/** In characters. Most dates are as short. Longer texts still have to wrap on phones. */
 const MAX_AMOUNT_LENGTH = 12
 /** As written by Outlook and Gmail. Only office programs use points. */
 const EXCEL_CELLS =
@@ -52,6 +53,8 @@ export function buildMessageDocument(
   const fragment = sanitizeMessage(html)
   for (const image of fragment.querySelectorAll('img')) markNonContentImage(image)
   for (const cell of fragment.querySelectorAll<HTMLElement>(PIXEL_PADDING)) widenPadding(cell)
+  for (const cell of fragment.querySelectorAll<HTMLElement>(UNWRAPPED_CELLS))
+    if (cell.textContent.trim().length <= MAX_AMOUNT_LENGTH) cell.dataset.tavroAmount = ''
   for (const cell of fragment.querySelectorAll<HTMLElement>(EXCEL_CELLS)) fitText(cell)
   for (const table of fragment.querySelectorAll<HTMLTableElement>('table:not([role])')) markGrid(table)
   for (const columns of fragment.querySelectorAll('colgroup')) columns.remove()
@@ -117,10 +120,8 @@ function widenPadding({ style }: HTMLElement): void {
     style.paddingRight = style.paddingLeft = '0.35em'
 }
 
-/** Columns from Excel are exactly as wide as their text in Calibri. In most other fonts, amounts and dates would wrap. */
+/** Columns from Excel are exactly as wide as their text in Calibri. In most other fonts, names would wrap. */
 function fitText(cell: HTMLElement): void {
-  // Longer texts still wrap on phones.
-  if (cell.textContent.trim().length <= MAX_AMOUNT_LENGTH) cell.dataset.tavroAmount = ''
   for (const element of [cell, cell.closest('table')!]) {
     element.removeAttribute('width')
     element.style.width = ''
