@@ -161,6 +161,11 @@ test('photos that have only a height are as wide as the text where columns are s
   expect(body.querySelector('img')!.offsetWidth).toBeGreaterThan(250)
 })
 
+test('leaves room for the text of a long correspondence with Outlook on phones', async () => {
+  const { body } = await show(`${'<blockquote style="margin-left: 30pt">'.repeat(9)}<p>${LINE}</p>`, 350)
+  expect(body.querySelector('p')!.offsetWidth).toBeGreaterThan(150)
+})
+
 test('keeps the distance between the texts of a newsletter', async () => {
   const column = '<td><table cellpadding="20"><tr><td>News</table></td>'
   const { body } = await show(`<table cellpadding="0"><tr>${column}${column}</table>`)

@@ -37,7 +37,11 @@ pre, .tavro-text { white-space: pre-wrap }
   padding-inline-start: 14px;
   border-inline-start: 2px solid color-mix(in srgb, currentColor 35%, transparent);
 }
-blockquote blockquote blockquote blockquote { margin-inline: 0; padding-inline-start: 0; border-inline-start: 0 }
+blockquote blockquote blockquote blockquote {
+  margin-inline: 0 !important;
+  padding-inline: 0 !important;
+  border-inline-start: 0;
+}
 a { text-underline-offset: 3px }
 :where(a[data-tavro-fragment], a[href]):focus-visible { outline: 2px solid; outline-offset: 2px; border-radius: 2px }
 [tabindex="-1"]:focus { outline: none }
