@@ -5,6 +5,7 @@ import {
   recipientSuggestions,
   sortByMatch,
   trailingRecipientQuery,
+  withoutOtherAddresses,
 } from '../workspace/recipients/suggestions.ts'
 import { useContactSearch } from '../workspace/recipients/use-contact-search.ts'
 
@@ -35,11 +36,11 @@ export function useRecipientSuggestions({ account, text, caret, others, active }
     searchText: query,
     active: query !== '',
   })
-  const suggestions = useMemo(
-    (): RecipientSuggestion[] =>
-      query ? sortByMatch(recipientSuggestions(matches, `${prefix}, ${query}, ${others}`, true), query) : [],
-    [matches, query, prefix, others],
-  )
+  const suggestions = useMemo((): RecipientSuggestion[] => {
+    if (!query) return []
+    const candidates = recipientSuggestions(matches, `${prefix}, ${query}, ${others}`, true)
+    return sortByMatch(withoutOtherAddresses(candidates, query), query)
+  }, [matches, query, prefix, others])
   const statusTexts = {
     searching: 'Searching contacts…',
     done: suggestions.length

@@ -5,6 +5,7 @@ import {
   recipientSuggestions,
   sortByMatch,
   trailingRecipientQuery,
+  withoutOtherAddresses,
 } from './suggestions.ts'
 
 const contact = (id: string, name: string, addresses: string[], kind = 'individual') => ({
@@ -66,6 +67,14 @@ test('lists names and addresses that start with the query first', () => {
     'email:rosamund@x.test',
     'email:r@x.test',
   ])
+})
+
+test('suggests no other address of a contact when one was typed completely', () => {
+  const suggestions = recipientSuggestions([contact('1', 'Ann', ['Ann@old.test', 'ann@new.test'])], '', true)
+  const keys = (query: string) => withoutOtherAddresses(suggestions, query).map(({ key }) => key)
+  expect(keys('ann@')).toEqual(['email:ann@old.test', 'email:ann@new.test'])
+  // The address may still be incomplete.
+  expect(keys('Ann@new.te')).toEqual(['email:ann@new.test'])
 })
 
 test('lists a name with punctuation first if it was typed like that', () => {

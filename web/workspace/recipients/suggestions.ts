@@ -1,7 +1,7 @@
 import { matchRank } from '../../../shared/contacts/contact-search.ts'
 import type { ContactSummary, GroupRecipients } from '../../../shared/contacts/contacts.ts'
 import { toSearchWords } from '../../../shared/lib/search-form.ts'
-import { ADDRESS_SEPARATOR, isUsableAddress } from '../../../shared/mail/mail-address.ts'
+import { ADDRESS_SEPARATOR, isEmailAddress, isUsableAddress } from '../../../shared/mail/mail-address.ts'
 
 /** The address that is being typed at the end of a field. */
 interface RecipientQuery {
@@ -35,6 +35,15 @@ export function sortByMatch(suggestions: RecipientSuggestion[], query: string): 
   const rank = (suggestion: RecipientSuggestion) =>
     suggestion.kind === 'email' ? Math.min(rankOf(suggestion.name), rankOf(suggestion.email)) : rankOf(suggestion.name)
   return suggestions.toSorted((one, other) => rank(one) - rank(other))
+}
+
+/**
+ * Leaves out the other addresses of a contact when one was typed completely. They would cover the fields below, and a
+ * click there would replace the typed one.
+ */
+export function withoutOtherAddresses(suggestions: RecipientSuggestion[], query: string): RecipientSuggestion[] {
+  if (!isEmailAddress(query)) return suggestions
+  return suggestions.filter(({ key }) => key.startsWith(`email:${query.toLowerCase()}`))
 }
 
 /** Returns the addresses in lower case, without names. */
