@@ -33,9 +33,9 @@ test('rows that Safari has copied without their table stay rows', () => {
 })
 
 test('a table has lines and a distance to them, except in a signature, where it only arranges the logo and the text', () => {
-  const table = '<table><tr><td>Logo</td><td style="padding: 8px 0">Ann Lee</td></tr></table>'
+  const table = '<table><tr><td>Logo</td><td style="padding: 0 15px">Ann Lee</td></tr></table>'
   expect(pastedHtml(table, '', [])).toContain('border: 1px solid')
-  expect(pastedHtml(table, '', [])).not.toContain('padding: 8px 0')
+  expect(pastedHtml(table, '', [])).not.toContain('padding: 0 15px')
   expect(pastedHtml(table, '', [], true)).not.toContain('border')
 })
 

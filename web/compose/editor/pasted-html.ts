@@ -61,7 +61,8 @@ export function pastedHtml(
   keepAllowed(fragment, images)
   for (const cell of fragment.querySelectorAll<HTMLElement>(CELLS)) {
     const hasLines = !isSignature && !layoutCells.has(cell)
-    if (hasLines && hasNoSidePadding(cell)) cell.style.padding = ''
+    // The sender's padding is for a table without lines. Here, the text would touch them, or be at different heights.
+    if (hasLines) cell.style.padding = ''
     cell.setAttribute('style', `${hasLines ? CELL_STYLE : LAYOUT_CELL_STYLE}; ${cell.getAttribute('style') ?? ''}`)
   }
   moveStylesToText(fragment)
@@ -72,11 +73,6 @@ export function pastedHtml(
   for (const [selector, tag] of Object.entries(RENAMED_TAGS))
     for (const element of fragment.querySelectorAll<HTMLElement>(selector)) replaceTag(element, tag)
   return htmlOf(fragment)
-}
-
-/** As in received itineraries and orders, which have no lines. Here, the text would touch the lines. */
-function hasNoSidePadding({ style }: HTMLElement): boolean {
-  return [style.paddingLeft, style.paddingRight].some((padding) => Number.parseFloat(padding) === 0)
 }
 
 /** Safari replaces ordinary spaces next to links and bold words with non-breaking ones. */
