@@ -41,7 +41,9 @@ const FAMILY_NAME_LAST = new RegExp(
   String.raw`^(?<given>[\p{L}\p{M}.'’ \u3000-]+?)[ \u3000](?<surname>(?:(?:${NAME_PREFIXES}|${SPANISH_NAMES}) )*[\p{L}\p{M}'’-]+)$`,
   'iu',
 )
-const FAMILY_NAME_FIRST = /^(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
+/** Excludes names that are also written in Latin letters, such as "Anna Wang 王安娜". Their order varies. */
+const FAMILY_NAME_FIRST =
+  /^(?!.*\p{Script=Latin})(?<surname>[\p{L}\p{M}'’-]+)[ \u3000](?<given>[\p{L}\p{M}.'’ \u3000-]+)$/u
 /** What can follow a name, as in "Ann Fox Jr." and "Ann Fox, Ph.D., MBA". */
 const NAME_SUFFIX =
   /(?:,? (?<generation>[JS]n?r\.?|III?|IV))?(?:,? (?<credential>(?:(?:[BM]\.A|[BM]\.?(?:Ed|Sc)|CPA|CSc|DDS|DiS|DrSc|Esq|JD|LL\.?M|MBA|M\.?D|MPH|Ph\.? ?D|RN)\.?(?:,? |$))+))?$/
@@ -49,7 +51,7 @@ const NAME_SUFFIX =
 const INSEPARABLE_END = /(?:(?<!\S)(?:عبد|أبو|ابو)\s\S+|\s(?:الله|الدين))$/u
 
 /** Malay names have no last name, as in "Nurul Ain binti Abdullah". Arabic ones can have one, as in "Ali bin Hassan Al Farsi". */
-const MALAY_NAME = /\sbin(?:ti)?\s(?!.*\b[ae]l\b)/iu
+const MALAY_NAME = /\sb(?:in(?:ti)?|te?)\s(?!.*\b[ae]l\b)/iu
 /**
  * Three words of one syllable, such as "Tan Mei Lin". They begin with the last name, but if it was stored separately, phones
  * would show "Mei Lin Tan".
