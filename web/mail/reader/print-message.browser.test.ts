@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { buildMessageDocument } from '../../safe-html/message-document.ts'
 import { testMessage } from '../test-mail.ts'
-import { buildPrintDocument, fitTableColumns } from './print-message.ts'
+import { buildPrintDocument, fitTableColumns, printMessage } from './print-message.ts'
 
 test("prints the displayed document with a header that can't inject HTML", () => {
   const message = testMessage({ subject: '<img src=x onerror=x()>' })
@@ -43,4 +43,15 @@ test('prints tables without breaking words, unless they would be wider than the 
   expect(await print('Mathematik', 5)).toEqual({ hasBrokenWords: false, isCutOff: false })
   expect(await print('€ 11.137,50', 7)).toEqual({ hasBrokenWords: false, isCutOff: false })
   expect(await print('Mathematik', 20)).toEqual({ hasBrokenWords: true, isCutOff: false })
+})
+
+test('returns the focus after printing', async () => {
+  const row = document.createElement('button')
+  document.body.append(row)
+  row.focus()
+  printMessage(testMessage())
+  const frame = document.querySelector<HTMLIFrameElement>('iframe[data-tavro-print]')!
+  await expect.poll(() => document.activeElement).toBe(frame)
+  frame.contentWindow!.dispatchEvent(new Event('afterprint'))
+  expect(document.activeElement).toBe(row)
 })

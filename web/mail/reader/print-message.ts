@@ -110,9 +110,12 @@ export function printMessage(message: MailMessage): void {
     const { contentWindow: copy } = frame
     if (!copy) return
     fitTableColumns(copy.document)
-    copy.addEventListener('afterprint', () =>
-      setTimeout(() => frame.remove(), isDesktopShell() ? DESKTOP_PRINT_DELAY_MS : 0),
-    )
+    const focused = document.activeElement
+    copy.addEventListener('afterprint', () => {
+      // Otherwise, screen readers would continue at the top of the page.
+      if (focused instanceof HTMLElement && document.activeElement === frame) focused.focus({ preventScroll: true })
+      setTimeout(() => frame.remove(), isDesktopShell() ? DESKTOP_PRINT_DELAY_MS : 0)
+    })
     copy.focus()
     copy.print()
   })
