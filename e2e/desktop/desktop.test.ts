@@ -257,6 +257,8 @@ describe.runIf(testsDesktop)('the installed application, as an ordinary user', {
   async function answerNotice(): Promise<void> {
     await waitUntil(isNoticeVisible, 'the notice')
     await session.focusWindow('^Tavro')
+    // Otherwise, the keys could press a button of the page, for example one that opens a reply.
+    await page.evaluate('document.activeElement.blur()')
     await session.press('space', 'Return')
     expect(await isNoticeVisible()).toBe(true)
     await session.clickAt(await page.evaluate('({ x: innerWidth - 50, y: innerHeight + 20 })'))
